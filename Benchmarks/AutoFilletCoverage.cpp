@@ -189,7 +189,7 @@ Named ReadWarnings(const QORTopOpInError* iWarning) {
     std::printf("\n");
     const char* const key = diagnosis->GetKey();
     if (!(QORFilletsOfSameRadius == key) && !(QORAutoFacingFaces == key)) named.all.insert(edges.begin(), edges.end());
-    if (QORFilletEdgesStaySharp == key || QORFilletRadiusReduced == key)
+    if (QORFilletEdgesStaySharp == key || QORAutoUndecidedEdge == key || QORFilletRadiusReduced == key)
       named.notExact.insert(edges.begin(), edges.end());
     if (QORFilletGetsNarrower == key) named.narrowing.insert(edges.begin(), edges.end());
     if (std::string(diagnosis->GetMessageText().CastToCharPtr()).find("too fine for") != std::string::npos)

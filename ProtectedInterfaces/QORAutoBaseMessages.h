@@ -5,7 +5,8 @@
 inline const QORMessageKey QORAutoNonManifold("TopOpInAutoFilletNonManifold_ERR_8061",
                                               "These edges do not lie between exactly two faces.");
 inline const QORMessageKey QORAutoUndecidedEdge("TopOpInAutoFilletLivingDeadEdge_6129",
-                                                "Two faces meet along an edge that is neither convex nor concave.");
+                                                "These edges are still sharp: they are neither convex nor concave all "
+                                                "along, so that no ball lies beside them.");
 inline const QORMessageKey QORAutoFacingFaces(
     "TopOpInAutoFilletComputeAdjacent_ERR_8062",
     "These walls are nearer to each other than two radii: the fillets along them have "

@@ -29,6 +29,16 @@ class QORExport QORIPGMAutoFilletScan : public QORIPGMAutoBaseScan {
   QORVUXDeclareItf(QORIPGMAutoFilletScan);
 };
 
+/// What a recorded run has made: QORTopAutoFillet::ValidateTopOutput compares another one with it.
+class QORExport QORIPGMTopCheckJournal : public QORIPGMVirtual {
+  QORVUXDeclareItf(QORIPGMTopCheckJournal);
+
+ public:
+  virtual QORBody* GetOutputBody() const = 0;
+  virtual QORVUXJournalList* GetJournal() const = 0;
+  virtual QORGeoFactory* GetFactory() const = 0;
+};
+
 /// Scans are the caller's, who releases them.
 class QORExport QORIPGMTopAutoFillet : public QORIPGMTopOperator {
   QORVUXDeclareItf(QORIPGMTopAutoFillet);

@@ -8,6 +8,7 @@
 #include "Topology/RecordFields.h"
 
 class QORAutoFilletParting;
+class QORIPGMTopCheckJournal;
 class QORPersistentBody;
 class QORTopAutoFilletImpl;
 class QORTopSingleAutoFilletImpl;
@@ -89,6 +90,7 @@ class QORExport QORTopAutoFillet : public QORTopOperator {
   void AddSpecialConstantRadiusByFaceCouple(QORFace*, QORFace*, double) {}
 
   unsigned char ValidateTopOutput(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) override;
+  unsigned char ValidateTopOutput(QORIPGMTopCheckJournal* iRecorded, QORVUXOutput& ioOut);
 
  protected:
   QORTopAutoFilletImpl& GetAutoFilletImpl() const;
@@ -103,8 +105,9 @@ class QORExport QORTopQWTAutoFillet : public QORTopAutoFillet {
   using QORTopAutoFillet::QORTopAutoFillet;
   void SetAttachCheckDataOnResult(unsigned char iOn);
   // Each of these has the part rounded zone by zone, as the first generation does.
-  virtual void FitTrimRibbon(unsigned char iOn);                   // one fillet over the short top of a wall, too
-  virtual void UseEnhancedHardZonesManagement(unsigned char iOn);  // every edge has its own fillet, on thin walls, too
+  virtual void FitTrimRibbon(unsigned char iOn);  // nothing else: a short wall has one fillet over its top anyway
+  /// On a wall or a rib too thin for two fillets both edges get smaller ones, where else one closes over its top.
+  virtual void UseEnhancedHardZonesManagement(unsigned char iOn);
   /// Splines between the lines where the balls would touch, and fills in the corners; corners that cannot be filled are
   /// those of balls, with blends between them. Much slower, and of no exact radius; edges without room for a blend get
   /// balls, and a warning.

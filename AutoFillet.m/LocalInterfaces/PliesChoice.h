@@ -11,6 +11,7 @@ enum class PliesPass { Together, ByRules };
 struct QORFOPChoice {
   QORListPtrQORFOPRibbon ribbons;  // none: the pass is over
   bool adapts = true;              // a smaller radius is taken where the nominal one does not fit
+  double least = QORMathInfinite;  // and one below the range, down to this
   QORListPtrQORFOPVertex patches;  // where they stop early
   std::string rule;                // that chose them
 };

@@ -40,6 +40,7 @@ class QORTopAutoFilletOnPliesImpl : public QORExtTopOperator {
   void CheckCells();
   bool RunRibbonIteration(PliesPass iPass, Loop& ioLoop, PliesState& ioState);
   QORBody* Preview(PliesState iState);
+  QORBody* PreviewFailingEdges(PliesState iState);
   void AddEndOfRunWarnings(const PliesState& iState);
 
   PliesSettings _settings;

@@ -17,7 +17,7 @@ struct SharpEdge {
   QORFace* sides[2];
   class QORFilletCrossPartingLinker* linker = nullptr;  // of a run with partings
   bool yields = false;                                  // it may get less from the beginning
-  bool mayGoFirst = false;  // it is tried before others at its corners, where those leave steps
+  bool mayClose = true;  // its fillet and that of the edge across a narrow face may be one
 };
 
 /// Finds out its convexity and the faces beside it, too.
@@ -80,5 +80,6 @@ struct Rounding {
   std::vector<QOREdge*> stopped;           // round but for a short piece at an end
   std::vector<QOREdge*> swallowed;         // gone without a strip of their own
   bool isReviewed = false;                 // all of these are known
+  bool isApart = false;                    // laid group by group, or with patches where others would have none
   QORVar<QORQWTAutoBaseCheckData> counts;  // of the engine, where it has laid the zones
 };

@@ -1,5 +1,6 @@
 // A replayed fillet beside the recorded one: its cells, or how many edges are sharp, and what was built on the way.
 #include "AutoBase/Validation.h"
+#include "QORIPGMFillets.h"
 #include "QORTopAutoFilletImpl.h"
 
 bool QORTopAutoFilletImpl::ValidateSharpEdgesCount(QORTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
@@ -16,4 +17,9 @@ unsigned char QORTopAutoFillet::ValidateTopOutput(QORTopCheckJournal* iRecorded,
   const bool sameCells = GetAutoFilletImpl().options.preview || QORTopOperator::ValidateTopOutput(iRecorded, ioOut);
   const bool sameWork = GetAutoFilletImpl().ValidateCheckData(iRecorded, ioOut);
   return (QORComparesSharpEdges() ? sameCounts : sameCells) && sameWork;
+}
+
+unsigned char QORTopAutoFillet::ValidateTopOutput(QORIPGMTopCheckJournal* iRecorded, QORVUXOutput& ioOut) {
+  auto* const recorded = dynamic_cast<QORTopCheckJournal*>(QORVUXItfProtectedServices::GetHandledObject(iRecorded));
+  return ValidateTopOutput(QORVUXCheck(recorded), ioOut);
 }

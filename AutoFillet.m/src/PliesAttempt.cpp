@@ -87,7 +87,7 @@ void SetRibbonsInFillet(const PliesPlace& iPlace, const PliesSettings& iSettings
                         const QORFOPChoice& iChoice, RibbonConverter& ioConverter, QORDynAdvancedFillet& ioFillet) {
   for (const QORFOPRibbon* ribbon : iChoice.ribbons) {
     const QORFOPRange& range = RangeOf(*ribbon, iSettings, iState);
-    const double smallest = iChoice.adapts ? range.smallest : range.Middle();
+    const double smallest = std::min(iChoice.least, iChoice.adapts ? range.smallest : range.Middle());
     ioFillet.Append(ioConverter.ConvertRibbon(*ribbon, range.Middle(), smallest));
   }
   if (iChoice.patches.Size()) AddPatches(iPlace, iChoice.patches, ioConverter, ioFillet);

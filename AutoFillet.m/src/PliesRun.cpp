@@ -13,6 +13,7 @@
 #include "PliesAttempt.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFilletOnPliesImpl.h"
+#include "SharpEdgeRounding.h"
 #include "Topology/FilletRecognition.h"
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
@@ -261,9 +262,33 @@ QORBody* QORTopAutoFilletOnPliesImpl::Preview(PliesState iState) {
   return previews.Size() ? bodies.Release(previews[1]) : nullptr;
 }
 
+/// The fillets that edges would have which are left, with radii below those that were asked for: the new faces alone.
+/// Null: not even such ones fit.
+QORBody* QORTopAutoFilletOnPliesImpl::PreviewFailingEdges(PliesState iState) {
+  const PliesPlace place = Place();
+  iState.TakeUpFailures();
+  QORFOPNet net;
+  BuildRibbons(place, iState, net);
+  QORFOPChoice all;
+  all.ribbons = net.ribbons;
+  all.least = GetSmallestRadius(_settings.convex.smallest, GetFactory()->GetResolution());
+  if (!all.ribbons.Size()) return nullptr;
+  PliesSettings settings = _settings;
+  settings.previewOnly = true;
+  PliesAttempt attempt(place.configuration);
+  FilletRibbons(place, settings, iState, all, attempt);
+  return attempt.body;
+}
+
 void QORTopAutoFilletOnPliesImpl::AddEndOfRunWarnings(const PliesState& iState) {
   if (GetWarningMode() != QORVUXWarningCollect) return;
-  for (QORVUXDiagnosis* message : ExplainSharpEdges(Place(), iState)) {
+  QORListPtrQORVUXDiagnosis messages = ExplainSharpEdges(Place(), iState);
+  if (QORBody* const preview = messages.Size() ? PreviewFailingEdges(iState) : nullptr) {
+    messages.Append(QORCreateDiagnosis(QORFilletEdgesStaySharp, GetFactory(), {}));
+    messages[messages.Size()]->SetRequestParameter(1, "smaller fillets would fit there, as these are");
+    QORShowPlaces(*messages[messages.Size()], preview);
+  }
+  for (QORVUXDiagnosis* message : messages) {
     AppendWarning(message);
     message->Release();
   }

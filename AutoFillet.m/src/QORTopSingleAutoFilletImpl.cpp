@@ -38,6 +38,7 @@
 #include "Run/KeptFeatures.h"
 #include "Run/LostPieces.h"
 #include "Run/NarrowerStrips.h"
+#include "Run/RoundingAttempt.h"
 #include "Run/RoundingPlan.h"
 #include "Run/RoundingReview.h"
 #include "SharpEdgeRounding.h"
@@ -115,6 +116,24 @@ std::map<std::string, QORListPtrQOREdge> GroupByRadius(const std::vector<Roundin
   return groups;
 }
 
+/// Whether an edge is convex in one part and concave in another, or its faces lie on each other.
+bool IsUndecided(QOREdge* iEdge, const std::vector<SharpEdge>& iEdges) {
+  const auto asked = std::ranges::find(iEdges, iEdge, &SharpEdge::edge);
+  if (asked == iEdges.end()) return false;
+  QORTopSharpness sharpness;
+  iEdge->GetSharpness(QORTopData(), asked->sides[0], asked->sides[1], sharpness);
+  if (sharpness.kind == 1 && sharpness.convexity == 0) return true;
+  QORCrvLimits limits;
+  iEdge->GetLimits(limits);
+  const auto turnsAt = [&](double share) {
+    QORCrvParam place;
+    place.SetParam(share, limits.GetLow(), limits.GetHigh());
+    return iEdge->GetAngle(place, QORTopData(), asked->sides[0], asked->sides[1]);
+  };
+  const std::array turns{turnsAt(0.1), turnsAt(0.3), turnsAt(0.5), turnsAt(0.7), turnsAt(0.9)};
+  return std::ranges::min(turns) < 0 && std::ranges::max(turns) > 0;
+}
+
 /// One message for each reason and each radius, so that every edge is named once.
 QORListPtrQORVUXDiagnosis Explain(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                   const std::vector<QOREdge*>& iContinuations, const Rounding& iRounding) {
@@ -132,7 +151,9 @@ QORListPtrQORVUXDiagnosis Explain(QORBody* iBody, const std::vector<SharpEdge>& 
     for (const std::string& text : texts) messages[messages.Size()]->SetRequestParameter(++rank, text.c_str());
   };
   std::map<std::string, QORListPtrQOREdge> sharp;
-  for (const Rounding::Failure& failure : iRounding.sharp) sharp[failure.reason].AppendUnique(failure.edge);
+  QORListPtrQOREdge undecided;
+  for (const Rounding::Failure& failure : iRounding.sharp)
+    (IsUndecided(failure.edge, iEdges) ? undecided : sharp[failure.reason]).AppendUnique(failure.edge);
   std::vector<QOREdge*> swallowed = iRounding.swallowed;
   std::erase_if(swallowed, [&](QOREdge* edge) {
     const auto asked = std::ranges::find(iEdges, edge, &SharpEdge::edge);
@@ -143,6 +164,7 @@ QORListPtrQORVUXDiagnosis Explain(QORBody* iBody, const std::vector<SharpEdge>& 
       sharp["they go on smoothly from edges of a face that is kept"].Append(edge);
     else
       swallowed.push_back(edge);
+  if (undecided.Size()) tell(QORAutoUndecidedEdge, undecided, {});
   for (const auto& [reason, edges] : sharp) tell(QORFilletEdgesStaySharp, edges, {reason});
 
   // Read off the part as it was.
@@ -298,6 +320,8 @@ std::vector<SharpEdge> TakeTightEdges(Rounding& ioRounding, double iRadius, std:
 }  // namespace
 
 /// On the engine alone, unless its result has lost a piece of the part: of open skins it would leave the fillets only.
+/// Groups of zones that are laid one after the other may be in each other's way. Where something is left or narrower
+/// then, all edges at once may do better.
 static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                                         const AutoFilletOptions& iOptions,
                                                         QORSoftwareConfiguration* iConfiguration,
@@ -305,9 +329,12 @@ static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const st
                                                         std::vector<BlendRefusal>& ioRefusals) {
   std::unique_ptr<Rounding> made =
       RoundByForcedZones(iBody, iEdges, iOptions, iConfiguration, QORVUXProgressBar::OfRun(), ioRefusals);
-  if (!made->body || !IsDamaged(iBody, made->body, iEdges)) return made;
-  iBody->GetFactory()->Remove(made->body, 1);
-  return RoundEdges(iBody, iEdges, iConfiguration, &iKeep);
+  const bool isDamaged = made->body && IsDamaged(iBody, made->body, iEdges);
+  const bool mayDiffer = iOptions.blendsLinearZones || iOptions.enhancesHardZones;  // from any other run
+  if (!isDamaged && (mayDiffer || !made->isApart || (made->sharp.empty() && made->reduced.empty()))) return made;
+  RoundingAttempt apart(iBody, iEdges, std::move(made)),
+      together(iBody, iEdges, RoundEdges(iBody, iEdges, iConfiguration, &iKeep));
+  return isDamaged || together.IsBetterThan(apart, iEdges) ? together.Take() : apart.Take();
 }
 
 /// Edges whose fillets would bend tighter than a radius stay sharp.
@@ -523,9 +550,12 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   QORListPtrQORCell steps = FindSteps(_body, edges, options, *rounding);
   // A blend in such an edge bends as tightly as it must. Few bodies with one can be offset or thickened, so that only
   // those get it who ask for blends.
-  if (ForcesZones(options) && options.GetFatalRadius() == 0 &&
-      BlendCrossings(steps, edges, GetProgressBar(), *rounding))
+  if (steps.Size() && ForcesZones(options) && options.GetFatalRadius() == 0) {
+    const QORListPtrQORCell left = BlendCrossings(steps, edges, GetProgressBar(), *rounding);
+    if (left.Size()) Warn(QORAutoSharpEdgeLeft, left);
     steps = FindSteps(_body, edges, options, *rounding);
+    for (QORCell* edge : left) steps.RemoveValue(edge);
+  }
   if (steps.Size()) Warn(QORFilletsCross, steps);
 
   if (options.checksCurvature) {

@@ -112,7 +112,7 @@ class QORExport QORAutoBasePolyPoint {
   std::unique_ptr<QORAutoBasePolyPointData> _data;
 };
 
-/// How good something is.
+/// How good something is: the least grade is the best.
 class QORExport QORAutoBaseGrade : public QORVUXVirtual {
   QORVUXDeclareMetaClass(QORAutoBaseGrade);
 

@@ -42,6 +42,16 @@ class QORIPGMAutoFilletScanImpl : public ScanItf<QORIPGMAutoFilletScan, QORAutoF
 };
 QORVUXImplementItf(QORIPGMAutoFilletScan);
 
+class QORIPGMTopCheckJournalImpl : public QORVirtualItf<QORIPGMTopCheckJournal, QORTopCheckJournal> {
+  QORVUXDeclareItfImpl(QORIPGMTopCheckJournal, QORIPGMVirtual);
+
+ public:
+  QORBody* GetOutputBody() const override { return Handled().GetOutputBody(); }
+  QORVUXJournalList* GetJournal() const override { return Handled().GetJournal(); }
+  QORGeoFactory* GetFactory() const override { return Handled().GetFactory(); }
+};
+QORVUXImplementItf(QORIPGMTopCheckJournal);
+
 class QORIPGMTopAutoFilletImpl : public QORTopOperatorItf<QORIPGMTopAutoFillet, QORTopAutoFillet> {
   QORVUXDeclareItfImpl(QORIPGMTopAutoFillet, QORIPGMTopOperator);
 

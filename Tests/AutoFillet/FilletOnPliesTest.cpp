@@ -70,7 +70,8 @@ std::string ErrorOf(const Fillet& iFillet) {
 
 struct Warning {
   std::string key, text;
-  QORListPtrQORCell edges;  // at which it points
+  QORListPtrQORCell edges = {};  // at which it points
+  QORListPtrQORCell faces = {};  // of fillets that would fit there
 };
 
 std::vector<Warning> Warnings(const Fillet& iFillet) {
@@ -83,17 +84,21 @@ std::vector<Warning> Warnings(const Fillet& iFillet) {
     EXPECT_EQ(found.back().text.find('_'), std::string::npos) << "users read the key";
     QORListPtrQORBody places, context;
     diagnosis->GetLocation(places, context);
-    for (QORBody* place : places) place->GetCells(1, found.back().edges);
+    for (QORBody* place : places) place->GetCells(1, found.back().edges), place->GetCells(2, found.back().faces);
     diagnosis->Release();
   }
   return found;
 }
 
-/// Everything that stays sharp is named once, with the reason.
+/// Everything that stays sharp is named once, with the reason. In the end all fillets may be shown that would fit
+/// there.
 void ExpectSharpEdgesNamed(const Fillet& iFillet) {
   std::set<QORCell*> named;
   int count = 0;
-  for (const Warning& warning : Warnings(iFillet)) {
+  std::vector<Warning> warnings = Warnings(iFillet);
+  if (!warnings.empty() && warnings.back().faces.Size()) warnings.pop_back();
+  for (const Warning& warning : warnings) {
+    EXPECT_EQ(warning.faces.Size(), 0);
     EXPECT_TRUE(QORFilletEdgesStaySharp == warning.key.c_str()) << warning.key;
     EXPECT_GT(warning.text.size(), std::string("These edges are still sharp: .").size()) << warning.text;
     named.insert(warning.edges.begin(), warning.edges.end());

@@ -14,6 +14,7 @@
 #include "Maths/Boxes.h"
 #include "Operators/Offset.h"
 #include "Operators/Simplify.h"
+#include "QORAutoBaseMessages.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopAutoFillet.h"
 #include "Support/Combined.h"
@@ -21,6 +22,7 @@
 #include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/RidgedShapes.h"
 #include "Support/Shapes.h"
 #include "Support/TubePiece.h"
 #include "Topology/Objects.h"
@@ -560,16 +562,25 @@ TEST(FilletZones, CornersWithoutAGapAreNotClosed) {
   }
 }
 
+static int CountSpheres(QORBody* iBody) {
+  const QORListPtrQORFace faces = iBody->GetFaces();
+  return int(std::ranges::count_if(faces, [](QORFace* face) {
+    return dynamic_cast<QORSphere*>(face->GetSurface()->GetReferenceSurface()) != nullptr;
+  }));
+}
+
 // A box without a corner has ten corners of ridges, one of notches and three of both. While a kind is switched off,
-// they are closed as any others.
+// they are closed as any others: by patches, each about as full as its ball. Between ridges and notches none would be
+// smooth, so that the kernel closes these corners in its own way.
 TEST(FilletZones, KindsOfCornersCanBeSwitchedOff) {
   const struct {
     const char* variable;
     int same, mixed;
-  } cases[] = {{"QORAutoFilletNothing", 11, 3},
-               {"QORAutoFilletDisableSphere", 0, 3},
-               {"QORAutoFilletDisableMultiCv", 11, 0},
-               {"QORAutoFilletEnableSweep", 11, 0}};
+    double off;  // by how much all corners may differ from balls
+  } cases[] = {{"QORAutoFilletNothing", 11, 3, 1e-3},
+               {"QORAutoFilletDisableSphere", 0, 3, 11 * 0.1},
+               {"QORAutoFilletDisableMultiCv", 11, 0, 1e-3},
+               {"QORAutoFilletEnableSweep", 11, 0, 1e-3}};
   for (const auto& one : cases) {
     SCOPED_TRACE(one.variable);
     OneRun run;
@@ -584,7 +595,9 @@ TEST(FilletZones, KindsOfCornersCanBeSwitchedOff) {
     EXPECT_EQ(zones.Count(", MultiConvexityCorner"), one.mixed);
     ASSERT_TRUE(fillet->GetResult());
     const Rounded counted{1, 270, 30, 10, 1, 3, 0};
-    EXPECT_NEAR(Measures::Volume(fillet->GetResult()), 7000 + counted.Change(), 1e-3);
+    EXPECT_NEAR(Measures::Volume(fillet->GetResult()), 7000 + counted.Change(), one.off);
+    EXPECT_EQ(CountSpheres(fillet->GetResult()), one.same);
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
   }
 }
 
@@ -1126,5 +1139,90 @@ TEST(FilletZones, BlendsTakeThePlaceOfCrossings) {
     thick.Run();
     EXPECT_NEAR(Measures::Volume(thick.GetResult()) / (0.1 * area), 1, 0.03);
     EXPECT_TRUE(JournalIsComplete({rounded}, thick.GetResult(), &journal));
+  }
+}
+
+// What closes a corner is up to its kind: of each edge there is one strip, and beside them only what closes corners.
+TEST(FilletZones, CornersAreClosedByWhatTheirKindAsksFor) {
+  const struct {
+    const char* name;
+    std::function<QORBody*(QORGeoFactory*)> make;
+    double radius;
+    bool hasOwnRadii;  // along x, y and z: one, two and three times that
+    int balls, patches;
+  } cases[] = {
+      {"ridges of three radii", [](QORGeoFactory* f) { return Shapes::Box(f, 20, 20, 20); }, 1, true, 0, 8},
+      {"alike, three and four", Shapes::ChamferedBox, 0.5, false, 13, 0},
+      {"all fade out, where two round bars touch inside",
+       [](QORGeoFactory* f) {
+         QORBody *const along = Shapes::Cylinder(f, 10, 40, {0, 0, -20}), *const across =
+                                                                              Shapes::Cylinder(f, 14, 40, {0, 4, -20});
+         return Shapes::Combined(f, kCommon, Shapes::Moved(f, along, {}, {0, 1, 0}, M_PI / 2),
+                                 Shapes::Moved(f, across, {}, {1, 0, 0}, M_PI / 2));
+       },
+       1, false, 0, 0},
+      {"twisted", Shapes::RidgedRing, 1, false, 0, 1},
+  };
+  for (const auto& one : cases) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const solid = one.make(&run.factory);
+    QORListValQORAutoFilletRadiusData own;
+    int sharp = 0;
+    for (QOREdge* edge : solid->GetEdges()) {
+      QORListPtrQORFace sides;
+      QORTopSharpness sharpness;
+      TopologicalBasic::GetBnddFaces(edge, solid, sides);
+      sharp += TopologicalBasic::GetGlobalSharpness(nullptr, edge, sides[1], sides[2], sharpness) == 1;
+      QORMathPoint from, to;
+      edge->GetStartVertex()->GetMathPoint(from), edge->GetEndVertex()->GetMathPoint(to);
+      const int axis = from[0] != to[0] ? 1 : from[1] != to[1] ? 2 : 3;
+      if (one.hasOwnRadii) own.Append(QORAutoFilletRadiusData(edge, axis * one.radius));
+    }
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, one.radius, one.radius, own);
+    fillet->ForceAutoFilletV1();
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_EQ(CountSpheres(rounded), one.balls);
+    EXPECT_EQ(rounded->GetFaces().Size(), solid->GetFaces().Size() + sharp + one.balls + one.patches);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
+  }
+}
+
+// Two bars that touch in two places: each zone laid by itself would leave next to nothing to the others.
+TEST(FilletZones, GroupsLaidByThemselvesTakeNothingFromEachOther) {
+  double least[2];
+  for (const bool oneByOne : {false, true}) {
+    OneRun run;
+    QORTopQWTAutoFillet* const fillet =
+        QORCreateTopQWTAutoFillet(&run.factory, run.data, Shapes::Tee(&run.factory), 1, 1);
+    fillet->ForceAutoFilletV1();
+    fillet->SewOnlyOneByOne(oneByOne);
+    least[oneByOne] = CountStrips(run.Result(fillet)).begin()->first;
+  }
+  EXPECT_GE(least[1], least[0]);
+}
+
+// No ball lies along an edge that is convex at one end and concave at the other. It has a message of its own.
+TEST(FilletZones, EdgesThatAreConvexInPartAreNamed) {
+  for (const bool byZones : {false, true}) {
+    OneRun run;
+    QORBody* const solid = Shapes::BlockWithTwistedTop(&run.factory);
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 1, 1);
+    if (byZones) fillet->ForceAutoFilletV1();
+    EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    ASSERT_TRUE(warning);
+    QORListPtrQORVUXDiagnosis messages;
+    QORListPtrQORBody places, context;
+    warning->GetDiagnosisList(messages);
+    ASSERT_EQ(messages.Size(), 1);
+    EXPECT_STREQ(messages[1]->GetKey(), QORAutoUndecidedEdge);
+    messages[1]->GetLocation(places, context);
+    ASSERT_EQ(places.Size(), 1);
+    EXPECT_TRUE(places[1]->Contains(Shapes::EdgeAt(solid, {0, 0, 10})));
+    EXPECT_EQ(places[1]->GetEdges().Size(), 1);
+    messages[1]->Release();
   }
 }

@@ -63,15 +63,14 @@ bool Engine::IsCoupled(const Point* iPoint) const {
   return own.Size() > 0;
 }
 
-bool Engine::TryCouple(Point* iPoint, Point* iOther, double& ioLeast) const {
-  if (!QORAutoFilletPolyPointData::Of(iPoint).IsCompatibleWith(iOther, _criterion)) return false;
+void Engine::TryCouple(Point* iPoint, Point* iOther, QORAutoBaseGrade& ioBest) const {
+  if (!QORAutoFilletPolyPointData::Of(iPoint).IsCompatibleWith(iOther, _criterion)) return;
   const FilletContact &own = ContactOf(iPoint), &other = ContactOf(iOther);
   const double distance =
       own.edge == other.edge ? std::abs(other.share - own.share) : other.onEdge.DistanceTo(own.onEdge);
-  if (!(distance < ioLeast)) return false;
-  if (GetFaceCoupleSet() && !GetFaceCoupleSet()->AreCoupled(FacesOf(iPoint), FacesOf(iOther))) return false;
-  ioLeast = distance;
-  return true;
+  if (!(distance < (ioBest.GetObject() ? ioBest.GetGrade() : QORMathInfinite))) return;
+  if (GetFaceCoupleSet() && !GetFaceCoupleSet()->AreCoupled(FacesOf(iPoint), FacesOf(iOther))) return;
+  ioBest.Set(iOther, distance);
 }
 
 /// The nearest one alone.
@@ -79,11 +78,9 @@ void Engine::GetFacingPoints(Point* iPoint, QORListPtrQORAutoBasePolyPoint& oPoi
   QOREdge* const edge = _criterion(ContactOf(iPoint));
   const auto points = _points.find(edge);
   if (!edge || points == _points.end() || IsCoupled(iPoint)) return;
-  Point* nearest = nullptr;
-  double least = QORMathInfinite;
-  for (Point* const point : points->second)
-    if (TryCouple(iPoint, point, least)) nearest = point;
-  if (nearest) oPoints.Append(nearest);
+  QORAutoBaseGrade best;
+  for (Point* const point : points->second) TryCouple(iPoint, point, best);
+  if (best.GetObject()) oPoints.Append(static_cast<Point*>(best.GetObject()));
 }
 
 QORAutoBasePolyPointCouple* Engine::CreateCouple(Point* iFirst, Point* iSecond) {

@@ -32,8 +32,8 @@ class QORAutoFilletCouplingEngine : public QORAutoBaseCouplingEngine {
 
  private:
   bool IsCoupled(const QORAutoBasePolyPoint* iPoint) const;  // in the same way by an earlier run, which holds
-  /// Whether two points face each other, and their balls lie nearer together than those found so far.
-  bool TryCouple(QORAutoBasePolyPoint* iPoint, QORAutoBasePolyPoint* iOther, double& ioLeast) const;
+  /// Grades another point by how near its ball lies, where both face each other. The best one stays.
+  void TryCouple(QORAutoBasePolyPoint* iPoint, QORAutoBasePolyPoint* iOther, QORAutoBaseGrade& ioBest) const;
   Criterion _criterion;
   std::unordered_map<const QOREdge*, std::vector<QORAutoBasePolyPoint*>> _points;
 };

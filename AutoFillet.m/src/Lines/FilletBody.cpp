@@ -22,11 +22,13 @@ void QORAutoFilletBody::CheckPolyLinesCreated(bool iAnySucceeded, int iMostPolyL
 }
 
 void QORAutoFilletBody::ComputeScore(const std::vector<QOREdge*>& iSharp, size_t iAll, int iMute) {
-  if (iSharp.empty()) QORVUXOutput::GetOut() << "^_^ AutoFillet total success !\n";
-  char text[256];
-  std::snprintf(text, sizeof text, "^_^ AutoFillet score -> %.1f%% (%zu remaining unfilleted edge(s) out of %zu)\n",
-                (1 - double(iSharp.size()) / double(iAll)) * 100, iSharp.size(), iAll);
-  QORVUXOutput::GetOut() << text;
+  if (iAll > 0) {
+    if (iSharp.empty()) QORVUXOutput::GetOut() << "^_^ AutoFillet total success !\n";
+    char text[256];
+    std::snprintf(text, sizeof text, "^_^ AutoFillet score -> %.1f%% (%zu remaining unfilleted edge(s) out of %zu)\n",
+                  (1 - double(iSharp.size()) / double(iAll)) * 100, iSharp.size(), iAll);
+    QORVUXOutput::GetOut() << text;
+  }
 
   GetOracle()->RemoveWarning(QORMessage(0, QORFilletEdgesWithinSkin, "").GetId());  // of the whole part
   if (iMute > 1) return;

@@ -7,18 +7,23 @@
 #include "Lines/PolyPointData.h"
 #include "Topology/Objects.h"
 
-/// The end of its edge at which the ball has stopped.
-static QORVertex* FindVertexBehind(const QORAutoBasePolyPoint* iLast) {
+/// The end of its edge towards which the ball has rolled: at a sharp corner it may have stopped far before it.
+static QORVertex* FindVertexBehind(const QORAutoBasePolyPoint* iLast, int iEnd) {
   const FilletContact& contact = QORAutoFilletPolyPointData::Of(iLast).GetContact();
+  const QORAutoBasePolyPoint* const point = iLast->GetNeighbour(-iEnd);
+  const FilletContact* const before =
+      point && point->HasData() ? &QORAutoFilletPolyPointData::Of(point).GetContact() : nullptr;
   QORVertex *const start = contact.edge->GetStartVertex(), *const end = contact.edge->GetEndVertex();
   QORMathPoint from, to;
   start->GetMathPoint(from), end->GetMathPoint(to);
+  if (before && before->edge == contact.edge && before->onEdge.DistanceTo(contact.onEdge) > 0)
+    return from.DistanceTo(contact.onEdge) < from.DistanceTo(before->onEdge) ? start : end;
   return from.DistanceTo(contact.onEdge) < to.DistanceTo(contact.onEdge) ? start : end;
 }
 
 QORAutoFilletSuperEdge::QORAutoFilletSuperEdge(const QORAutoBasePolyLineExtractCouple& iCouple) {
   ComputePropagation(iCouple);
-  for (const int end : {-1, 1}) _ends[end > 0] = FindVertexBehind(iCouple.GetExtremity(1, end));
+  for (const int end : {-1, 1}) _ends[end > 0] = FindVertexBehind(iCouple.GetExtremity(1, end), end);
 }
 
 void QORAutoFilletSuperEdge::ComputePropagation(const QORAutoBasePolyLineExtractCouple& iCouple) {

@@ -7,6 +7,7 @@
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Ground/NarrowFaces.h"
 #include "Lines/FilletBody.h"
 #include "Persistence/PersistentBody.h"
 #include "Run/RoundingReview.h"
@@ -83,6 +84,13 @@ std::unique_ptr<Rounding> SewBlends(Operation& ioOperation, QORPersistentBody* i
   return sewn;
 }
 
+/// On the top of a thin wall each edge is to have its own fillet.
+std::vector<SharpEdge> KeepApartOnWalls(QORBody* iBody, std::vector<SharpEdge> iEdges) {
+  const std::vector<NarrowFace> narrow = FindNarrowFaces(iBody, iEdges);
+  for (size_t i = 0; i < iEdges.size(); i++) iEdges[i].mayClose = narrow[i].fate != QORFaceRoom::FullRound;
+  return iEdges;
+}
+
 }  // namespace
 
 std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
@@ -90,6 +98,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
                                              QORSoftwareConfiguration* iConfiguration, QORVUXProgressBar* iProgress,
                                              std::vector<BlendRefusal>& ioRefusals) {
   const unsigned before = iBody->GetFactory()->GetNewestTag();
+  const std::vector<SharpEdge> edges = iOptions.enhancesHardZones ? KeepApartOnWalls(iBody, iEdges) : iEdges;
   RoundedPart part(iBody, iConfiguration);
   const QORVar<QORQWTAutoBaseCheckData> counts(new QORQWTAutoBaseCheckData);
   // What the engine cannot read, such as skins that meet in more than two faces, is laid at once below.
@@ -102,7 +111,7 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     if (iProgress) oracle.SetVUXProgressBar(iProgress);
     oracle.SetCheckData(counts);
     oracle.ActivateOracleSwitch(!iOptions.firstGeneration);
-    Tool tool(&oracle, iEdges, iOptions, part);
+    Tool tool(&oracle, edges, iOptions, part);
     Operation operation(tool);
     operation.SetOperationFlag(iOptions.sewsOneByOne);
     for (const int step :
@@ -118,12 +127,12 @@ std::unique_ptr<Rounding> RoundByForcedZones(QORBody* iBody, const std::vector<S
     if (const std::unique_ptr<Rounding> sewn = SewBlends(operation, given, iConfiguration)) part.Add(*sewn, {});
   });
   if (error) QORVUXOutput::GetOut() << "The engine gives up: " << error->GetMessageText().CastToCharPtr() << "\n";
-  counts->SetNumberOfEdgesFilletedByManualBackup(part.CallFilletOnUnfilletedParts(iEdges));
-  std::unique_ptr<Rounding> made = part.Release(iEdges);
+  counts->SetNumberOfEdgesFilletedByManualBackup(part.CallFilletOnUnfilletedParts(edges));
+  std::unique_ptr<Rounding> made = part.Release(edges);
   if (!error) made->counts = counts;
   if (iOptions.blendsLinearZones && made->body) {
     // The radii of balls are told by their strips.
-    ReviewRounding(iEdges, *made);
+    ReviewRounding(edges, *made);
     made->isReviewed = true;
     BlendStrips(*made, iOptions.GetFatalRadius(), iProgress, ioRefusals);
   }

@@ -112,11 +112,13 @@ void NoteReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
 }  // namespace
 
 std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
-                                        QORSoftwareConfiguration* iConfiguration, const QORListPtrQORCell* iKeep) {
+                                        QORSoftwareConfiguration* iConfiguration, const QORListPtrQORCell* iKeep,
+                                        const std::vector<QORDynFilletCorner>& iCorners) {
   auto made = std::make_unique<Rounding>(iConfiguration);
   QORAutoFilletFaceFaceFillet fillet(iBody, iConfiguration, *made);
   fillet.SetInputs(iEdges);
   if (iKeep) fillet.SetRemovesSeams(*iKeep);
+  fillet.SetCorners(iCorners);
   if (fillet.Run()) NoteReduced(iEdges, *made);
   return made;
 }

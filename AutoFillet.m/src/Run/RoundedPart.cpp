@@ -117,6 +117,7 @@ std::unique_ptr<Rounding> RoundedPart::Release(const std::vector<SharpEdge>& iEd
     told->body = _made->body;
   }
   told->reduced = _reduced;
+  told->isApart = _isApart;
   for (const SharpEdge& one : iEdges) {
     if (GetSharpImages(one).empty()) continue;
     if (_stopped.count(one.edge)) {

@@ -22,6 +22,7 @@ class RoundedPart {
   /// Those that spoil the part if all of them are rounded at once: the few that do so stay sharp.
   void RoundByHalves(const std::vector<SharpEdge>& iEdges);
   void Add(const Rounding& iNext, const Origins& iOrigins);  // made of the part as it is now
+  void SetApart() { _isApart = true; }                       // Rounding::isApart
   void Explain(QOREdge* iEdge, const std::string& iReason) { _reasons.emplace(iEdge, iReason); }  // if it stays sharp
 
   /// All that is to be told of the edges; of several reasons the first one counts. The body is the caller's.
@@ -37,6 +38,7 @@ class RoundedPart {
   QORBody* _given;
   QORSoftwareConfiguration* _configuration;
   std::unique_ptr<Made> _made;  // null: nothing so far
+  bool _isApart = false;
   std::vector<Rounding::Reduced> _reduced;
   std::unordered_map<QOREdge*, std::string> _reasons;
   std::unordered_set<QOREdge*> _stopped;  // round but for a short piece at an end, which stays sharp in later steps

@@ -21,10 +21,15 @@ using Edges = std::vector<SharpEdge>;
 class Plan {
  public:
   Plan(QORBody* iBody, const std::vector<SharpEdge>& iEdges, QORSoftwareConfiguration* iConfiguration,
-       const QORListPtrQORCell* iKeep)
-      : _body(iBody), _edges(iEdges), _configuration(iConfiguration), _keep(iKeep), _outlines(iBody, iEdges) {}
+       const QORListPtrQORCell* iKeep, const std::vector<QORDynFilletCorner>& iCorners)
+      : _body(iBody),
+        _edges(iEdges),
+        _configuration(iConfiguration),
+        _keep(iKeep),
+        _corners(iCorners),
+        _outlines(iBody, iEdges) {}
 
-  std::unique_ptr<Rounding> Run(const std::vector<QOREdge*>& iFirst);
+  std::unique_ptr<Rounding> Run();
 
  private:
   std::unique_ptr<Rounding> Round(Edges iEdges) const;
@@ -36,6 +41,7 @@ class Plan {
   const std::vector<SharpEdge>& _edges;
   QORSoftwareConfiguration* _configuration;
   const QORListPtrQORCell* _keep;
+  const std::vector<QORDynFilletCorner>& _corners;
   FineOutlines _outlines;
 };
 
@@ -46,7 +52,7 @@ std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
   const Edges all = iEdges;
   Edges guilty;
   while (true) {
-    std::unique_ptr<Rounding> made = RoundByKernel(_body, iEdges, _configuration, _keep);
+    std::unique_ptr<Rounding> made = RoundByKernel(_body, iEdges, _configuration, _keep, _corners);
     std::unordered_set<QORFace*> lost;
     if (!made->body || !IsDamaged(_body, made->body, all, &lost)) {
       if (guilty.empty()) return made;
@@ -68,9 +74,8 @@ std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
 }
 
 /// What edges have got less for is told, too.
-std::unique_ptr<Rounding> Plan::Run(const std::vector<QOREdge*>& iFirst) {
-  Edges edges = ChooseRadii(_outlines, _body->GetFactory()->GetResolution());
-  for (SharpEdge& one : edges) one.mayGoFirst = std::ranges::count(iFirst, one.edge) > 0;
+std::unique_ptr<Rounding> Plan::Run() {
+  const Edges edges = ChooseRadii(_outlines, _body->GetFactory()->GetResolution());
   RoundingAttempt attempt(_body, edges, Round(edges));
   std::vector<SharpEdge> fine;
   for (size_t i = 0; i < edges.size(); i++)
@@ -123,6 +128,6 @@ std::vector<SharpEdge> ChooseRadii(const FineOutlines& iOutlines, double iResolu
 
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, const QORListPtrQORCell* iKeep,
-                                     const std::vector<QOREdge*>& iFirst) {
-  return Plan(iBody, iEdges, iConfiguration, iKeep).Run(iFirst);
+                                     const std::vector<QORDynFilletCorner>& iCorners) {
+  return Plan(iBody, iEdges, iConfiguration, iKeep, iCorners).Run();
 }

@@ -5,6 +5,7 @@
 // all that are left what was asked for.
 //
 // Zones that a caller forces, and parts without their kept features, go through the same.
+#include "Operators/Fillet.h"
 #include "SharpEdgeRounding.h"
 
 class FineOutlines;
@@ -13,8 +14,8 @@ class FineOutlines;
 std::vector<SharpEdge> ChooseRadii(const FineOutlines& iOutlines, double iResolution);
 
 /// Rounds every edge with its own radius; what stays sharp then gets the largest smaller one that fits. With cells that
-/// are to stay, or an empty list of them, the seams between other flat faces of a small part may go. Who knows which
-/// edges the others should run over at their corners can name them: that order is tried where others leave steps.
+/// are to stay, or an empty list of them, the seams between other flat faces of a small part may go. Who knows how a
+/// corner should be closed can tell it.
 std::unique_ptr<Rounding> RoundEdges(QORBody* iBody, const std::vector<SharpEdge>& iEdges,
                                      QORSoftwareConfiguration* iConfiguration, const QORListPtrQORCell* iKeep = nullptr,
-                                     const std::vector<QOREdge*>& iFirst = {});
+                                     const std::vector<QORDynFilletCorner>& iCorners = {});

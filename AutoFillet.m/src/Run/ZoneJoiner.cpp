@@ -63,9 +63,10 @@ Joiner::Group Joiner::ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPers
     const QORAutoFilletRequester* const one = QORAutoFilletRequester::Of(zone);
     if (!one) continue;
     for (const FilletRequest::Edge& asked : one->GetRequest().edges) Append(asked.name, iBody, group);
-    if (!one->GetRequest().ends.empty())
+    const FilletRequest& request = one->GetRequest();
+    if (!request.ends.empty())
       group.corners.push_back(
-          {EdgesOf(one->GetRequest().ends), EdgesOf(one->GetRequest().first), one->GetRequest().reason});
+          {EdgesOf(request.ends), EdgesOf(request.first), request.reason, request.vertex, request.closure});
   }
   std::unordered_set<QORVertex*> corners;
   std::vector<QORPersistentEdge*> strays = _strays;
@@ -87,15 +88,27 @@ Joiner::Group Joiner::ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPers
   return ordered;
 }
 
-std::vector<QOREdge*> Joiner::Group::FindFirst() const {
-  std::unordered_set<QORPersistentEdge*> early, late;
-  for (const Corner& corner : corners)
-    for (QORPersistentEdge* name : corner.edges)
-      if (!corner.first.empty()) (corner.first.count(name) ? early : late).insert(name);
-  std::vector<QOREdge*> first;
+QORListPtrQOREdge Joiner::Group::FindFirst(const Corner& iCorner) const {
+  const auto isLate = [&](QORPersistentEdge* name) {
+    return std::ranges::any_of(corners, [&](const Corner& one) {
+      return !one.first.empty() && one.edges.count(name) && !one.first.count(name);
+    });
+  };
+  QORListPtrQOREdge first;
   for (size_t i = 0; i < edges.size(); i++)
-    if (early.count(names[i]) && !late.count(names[i])) first.push_back(edges[i].edge);
+    if (iCorner.first.count(names[i]) && !isLate(names[i])) first.Append(edges[i].edge);
   return first;
+}
+
+/// Where earlier fillets have taken a corner away, there is nothing to tell.
+std::vector<QORDynFilletCorner> Joiner::ReadCorners(const Group& iGroup, QORPersistentBody* iBody) const {
+  std::vector<QORDynFilletCorner> corners;
+  for (const Corner& one : iGroup.corners) {
+    if (!one.vertex || !one.closure) continue;
+    QORVertex* const vertex = one.vertex->GetVertexRepresentation(_oracle->GetThreadContext(), iBody);
+    if (vertex) corners.push_back({vertex, *one.closure, iGroup.FindFirst(one)});
+  }
+  return corners;
 }
 
 QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersistentBody* iBody,
@@ -104,8 +117,12 @@ QORPersistentBody* Joiner::Join(const QORAutoBaseSewingTrial& iTrial, QORPersist
   QORBody* const body = iBody->GetBody(context);
   const Group group = ReadGroup(iTrial.GetZones(), iBody);
   if (group.edges.empty()) return nullptr;
+  const std::vector<QORDynFilletCorner> corners = ReadCorners(group, iBody);
+  if (group.edges.size() < _edges.size() ||
+      std::ranges::count(corners, QORDynFilletCorner::Patch, &QORDynFilletCorner::closure) > 0)
+    _part.SetApart();
   const std::unique_ptr<Rounding> made =
-      RoundEdges(body, group.edges, _oracle->GetSoftwareConfiguration(), nullptr, group.FindFirst());
+      RoundEdges(body, group.edges, _oracle->GetSoftwareConfiguration(), nullptr, corners);
   if (!made->body) return nullptr;
   QORPersistentBody* const next =
       _oracle->GetPersistentCellFactory()->CreatePersistentBody(context, FreezeQORBody(made->body));

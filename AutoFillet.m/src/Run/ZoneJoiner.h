@@ -1,13 +1,15 @@
 #pragma once
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <unordered_set>
 #include <vector>
 
 #include "AutoBase/Dressmaker.h"
+#include "Operators/Fillet.h"
 #include "Run/RoundedPart.h"
 
-/// Rounds the zones of a trial by the search of a whole run, with the order that their corners ask for.
+/// Rounds the zones of a trial by the search of a whole run, with its corners closed as they ask for it.
 class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
  public:
   /// What it does to the part is noted there.
@@ -21,6 +23,8 @@ class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
   struct Corner {
     std::unordered_set<QORPersistentEdge*> edges = {}, first = {};  // of the ribbons that end there; of these
     std::string reason = {};                                        // why some of them may stay sharp
+    QORPersistentVertex* vertex = nullptr;
+    std::optional<QORDynFilletCorner::Closure> closure = {};
   };
   /// What the zones of a trial ask for, on the part as it is now.
   struct Group {
@@ -28,10 +32,11 @@ class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
     std::vector<QORPersistentEdge*> names = {};  // of each
     std::vector<Corner> corners = {};
     RoundedPart::Origins origins = {};
-    std::vector<QOREdge*> FindFirst() const;  // that others run over at a corner, and that run over none
+    QORListPtrQOREdge FindFirst(const Corner& iCorner) const;  // that others run over there, and that run over none
   };
   void Append(QORPersistentEdge* iName, QORPersistentBody* iBody, Group& ioGroup) const;
   Group ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPersistentBody* iBody) const;
+  std::vector<QORDynFilletCorner> ReadCorners(const Group& iGroup, QORPersistentBody* iBody) const;
 
   QORTopOracle* _oracle;
   std::unordered_map<QORPersistentEdge*, SharpEdge> _edges;

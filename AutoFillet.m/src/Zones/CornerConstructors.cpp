@@ -59,7 +59,33 @@ void QORAutoFilletCornerConstructor::ConstructBuildableObject(QORAutoBaseConstru
     request.ends.push_back(end->GetLinearZone());
     if (!end->ReachesCorner()) request.reason = "its ball has no room where fillets meet";
   }
+  request.vertex = FindCommonVertex();
   Prepare(request) ? SetBuilt() : SetFailure();
+}
+
+/// To which the edges of all ribbons lead, or null.
+QORPersistentVertex* QORAutoFilletCornerConstructor::FindCommonVertex() const {
+  QORVertex* common = nullptr;
+  for (const FilletInit* end : FindEnds(*_zone)) {
+    QORVertex* const vertex = end->GetBitangentZone()->GetSuperEdge().GetEnd(end->GetSide());
+    if (common && vertex != common) return nullptr;
+    common = vertex;
+  }
+  if (!common) return nullptr;
+  return QORPersistentVertex::GetUniquePersistentVertexFromQORVertex(GetOracle()->GetPersistentCellFactory(), common);
+}
+
+bool QORAutoFilletCornerConstructor::Prepare(FilletRequest& ioRequest) {
+  const std::vector<FilletInit*> ends = FindEnds(*_zone);
+  double radius, otherRadius;
+  int kind, otherKind;
+  const bool areAlike = std::ranges::all_of(ends, [&](const FilletInit* end) {
+    ends[0]->GetRadiusAndOrientation(radius, kind), end->GetRadiusAndOrientation(otherRadius, otherKind);
+    return kind == otherKind && std::abs(radius - otherRadius) <= GetOracle()->Tolerance().GetResolution();
+  });
+  const bool meet = areAlike && !_zone->IsFilled() && _zone->GetHardZoneInit()->IsComplete();
+  ioRequest.closure = meet ? QORDynFilletCorner::Balls : QORDynFilletCorner::Patch;
+  return true;
 }
 
 Constructor* QORAutoFilletCornerConstructor::CreateUnleashedConstructor(QORListPtrQORAutoBaseConstructor&) {
@@ -68,18 +94,20 @@ Constructor* QORAutoFilletCornerConstructor::CreateUnleashedConstructor(QORListP
   return new QORAutoFilletCornerConstructor(_zone);
 }
 
-bool QORAutoFilletSphericalZoneConstructor::Prepare(FilletRequest&) {
-  if (QORAUTOOPDEBUG::AreSphereZoneDisabled()) return false;
+bool QORAutoFilletSphericalZoneConstructor::Prepare(FilletRequest& ioRequest) {
+  if (QORAUTOOPDEBUG::AreSphereZoneDisabled()) return GetZone()->SetFilled(true), false;
   if (!static_cast<QORAutoFilletTritangentZone*>(GetZone())->GetTritangentZoneInit()->HasBall()) return false;
   QORVUXOutput::GetOut() << "  * Build sphere body\n";
+  ioRequest.closure = QORDynFilletCorner::Balls;
   if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) data->AddSuccessfullyBuiltSphere();
   return true;
 }
 
-bool QORAutoFilletMultiConvexityCornerZoneConstructor::Prepare(FilletRequest&) {
+bool QORAutoFilletMultiConvexityCornerZoneConstructor::Prepare(FilletRequest& ioRequest) {
   if (QORAUTOOPDEBUG::AreMultiCvZoneDisabled()) return false;
   auto& zone = static_cast<QORAutoFilletMultiConvexityCornerZone&>(*GetZone());
   if (!zone.GetHardZoneInit()->IsComplete()) return false;
+  ioRequest.closure = QORDynFilletCorner::InTurn;
   if (auto* const data = QORQWTAutoBaseCheckData::Of(GetOracle())) data->AddSuccessfullyBuiltMultiCvCorner();
   return true;
 }
@@ -90,21 +118,16 @@ Constructor* QORAutoFilletMultiConvexityCornerZoneConstructor::CreateUnleashedCo
   return new QORAutoFilletCornerConstructor(GetZone());
 }
 
-QORVertex* QORAutoFilletTurningBackZoneConstructor::FindCommonVertex() const {
-  const auto& zone = static_cast<const QORAutoFilletTurningBackZone&>(*GetZone());
-  const auto vertexOf = [&](int kind) {
-    return zone.GetLinearZone(kind)->GetSuperEdge().GetEnd(zone.GetMeetingEnd(kind));
-  };
-  return vertexOf(1) == vertexOf(-1) ? vertexOf(1) : nullptr;
-}
 bool QORAutoFilletTurningBackZoneConstructor::Prepare(FilletRequest& ioRequest) {
-  if (!FindCommonVertex()) return false;
+  if (!ioRequest.vertex) return false;
+  ioRequest.closure = QORDynFilletCorner::Points;
   ioRequest.first.push_back(static_cast<QORAutoFilletTurningBackZone*>(GetZone())->GetLinearZone(-1));
   return true;
 }
 
 bool QORAutoFilletPointedHardZoneConstructor::Prepare(FilletRequest& ioRequest) {
   ioRequest.reason.clear();  // there is nothing to close
+  ioRequest.closure = QORDynFilletCorner::Points;
   return std::ranges::all_of(FindEnds(*GetZone()), [](const FilletInit* end) {
     return end->GetBitangentZone()->IsPointedEnd(end->GetSide());
   });

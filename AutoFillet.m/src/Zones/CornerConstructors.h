@@ -8,7 +8,7 @@
 
 // ------------------------------------------------------------------ corners
 
-/// Any corner: the kernel closes it by a patch.
+/// Any corner: by balls where all are of one kind and size and those of neighbours meet, else by a patch.
 class QORAutoFilletCornerConstructor : public QORAutoBaseConstructor {
   QORVUXDeclareMetaClass(QORAutoFilletCornerConstructor);
 
@@ -25,11 +25,13 @@ class QORAutoFilletCornerConstructor : public QORAutoBaseConstructor {
 
  protected:
   /// False when it is no corner of this kind after all.
-  virtual bool Prepare(FilletRequest&) { return true; }
+  virtual bool Prepare(FilletRequest& ioRequest);
   virtual const char* GetDegradeText() const { return nullptr; }
   QORAutoFilletHardZone* GetZone() const { return _zone; }
 
  private:
+  QORPersistentVertex* FindCommonVertex() const;
+
   QORAutoFilletHardZone* _zone;
 };
 
@@ -69,9 +71,6 @@ class QORAutoFilletTurningBackZoneConstructor : public QORAutoFilletCornerConstr
  protected:
   bool Prepare(FilletRequest& ioRequest) override;
   const char* GetDegradeText() const override { return "[!!] Degrade turning back zone in fill"; }
-
- private:
-  QORVertex* FindCommonVertex() const;  // to which the edges of both lead, or null
 };
 
 /// All ribbons have faded out before they meet: there is nothing to close.

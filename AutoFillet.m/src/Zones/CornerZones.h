@@ -1,11 +1,14 @@
 #pragma once
-// Corners of fillets: what their creators see in them decides how the ribbons that meet there are laid.
+// Corners of fillets: what their creators see in them decides how the kernel closes them (QORDynFilletCorner).
 //
 //   three of one kind and radius      tritangent: one ball touches all faces, and closes the corner
 //   three of both kinds               the odd one goes first, the others run over it
-//   a ridge that goes on as a notch   turning back: each is laid by itself
-//   all fade out                      pointed: nothing is left to be closed
-//   any others                        a patch closes it
+//   a ridge that goes on as a notch   turning back: each runs out in a point, the notch first
+//   all fade out                      pointed: each runs out in a point, and nothing is left to be closed
+//   two that both come back there     twisted, on a ring with a ridge along it and one round it: a patch
+//   at the end of a wall whose top    degenerated: the ribbons along the wall have met in that fillet. The kernel ends
+//   has a fillet of its own           them as in any other run
+//   any others                        balls where all are alike and those of neighbours meet, else a patch
 
 #include "AutoBase/HardZone.h"
 #include "Zones/LinearZones.h"
@@ -22,9 +25,11 @@ class QORAutoFilletHardZone : public QORAutoBaseHardZone, public QORAutoFilletRe
   QORAutoFilletHardZone* GetAsFilletHardZone() override { return this; }
   bool IsPointed() const { return _pointed; }
   void SetPointed(bool iOn) { _pointed = iOn; }
+  bool IsFilled() const { return _filled; }
+  void SetFilled(bool iOn) { _filled = iOn; }  // by a patch, though balls may meet there
 
  private:
-  bool _pointed = false;
+  bool _pointed = false, _filled = false;
 };
 
 class QORAutoFilletTritangentZone : public QORAutoFilletHardZone {

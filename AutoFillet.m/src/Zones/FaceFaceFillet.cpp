@@ -19,7 +19,7 @@ void QORAutoFilletFaceFaceFillet::SetInputs(const std::vector<SharpEdge>& iEdges
   for (const SharpEdge& one : iEdges) {
     auto ribbon = std::ranges::find_if(_ribbons, [&](const Ribbon& other) {
       return other.radius.GetRadius() == one.radius && other.smallest == one.smallest && other.yields == one.yields &&
-             other.mayGoFirst == one.mayGoFirst;
+             other.mayClose == one.mayClose;
     });
     if (ribbon == _ribbons.end()) ribbon = _ribbons.emplace(ribbon, one);
     ribbon->edges.Append(one.edge);
@@ -34,7 +34,7 @@ QORBody* QORAutoFilletFaceFaceFillet::Run() {
     ribbon.laid = std::make_unique<QORDynEdgeFilletRibbon>(ribbon.edges, radii, 0, QORListPtrQOREdge());
     ribbon.laid->SetSmallestRadius(ribbon.yields ? ribbon.smallest : ribbon.radius.GetRadius());
     ribbon.laid->SetLastRadius(ribbon.smallest);
-    ribbon.laid->SetMayGoFirst(ribbon.mayGoFirst);
+    if (!ribbon.mayClose) ribbon.laid->SetNoFullRounds();
     _fillet.Append(ribbon.laid.get());
   }
   const auto error = QORTry([&] {

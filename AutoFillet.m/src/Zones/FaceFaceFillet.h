@@ -12,6 +12,7 @@ class QORAutoFilletFaceFaceFillet {
   /// The rounding gets all that comes of it.
   QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, Rounding& oMade);
   void SetInputs(const std::vector<SharpEdge>& iEdges);
+  void SetCorners(const std::vector<QORDynFilletCorner>& iCorners) { _fillet.SetCorners(iCorners); }
   void SetRemovesSeams(const QORListPtrQORCell& iKeep) { _fillet.SetRemovesSeams(iKeep); }
   void SetGroundOnly(QORDynAdvancedFillet::Ground& oGround) { _fillet.SetGroundOnly(oGround); }
 
@@ -21,10 +22,10 @@ class QORAutoFilletFaceFaceFillet {
  private:
   struct Ribbon {
     explicit Ribbon(const SharpEdge& iEdge)
-        : radius(iEdge.radius), smallest(iEdge.smallest), yields(iEdge.yields), mayGoFirst(iEdge.mayGoFirst) {}
+        : radius(iEdge.radius), smallest(iEdge.smallest), yields(iEdge.yields), mayClose(iEdge.mayClose) {}
     QORDynFilletRadius radius;
     double smallest;
-    bool yields, mayGoFirst;
+    bool yields, mayClose;
     QORListPtrQOREdge edges;
     std::unique_ptr<QORDynEdgeFilletRibbon> laid;
   };

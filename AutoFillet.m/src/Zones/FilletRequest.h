@@ -1,10 +1,12 @@
 #pragma once
 // Zones of a fillet are laid by the kernel, on the part as it is by then. Here is what each of them prepares for that
-// call: ribbons their edges and radii, corners which ribbons go first.
+// call: ribbons their edges and radii, corners how they are closed.
+#include <optional>
 #include <string>
 #include <vector>
 
 #include "AutoBase/Objects.h"
+#include "Operators/Fillet.h"
 
 class QORAutoBaseZone;
 
@@ -19,9 +21,11 @@ struct FilletRequest {
   bool isOverWall = false;       // over the whole top of one, from side to side
 
   // Of a corner.
-  std::vector<QORAutoBaseZone*> ends = {};   // the ribbons that end there
-  std::vector<QORAutoBaseZone*> first = {};  // of these, the ones that the others run over
-  std::string reason = {};                   // why edges may stay sharp there
+  std::vector<QORAutoBaseZone*> ends = {};                  // the ribbons that end there
+  std::vector<QORAutoBaseZone*> first = {};                 // of these, the ones that the others run over
+  std::string reason = {};                                  // why edges may stay sharp there
+  QORPersistentVertex* vertex = nullptr;                    // to which all of them lead; null: they lead to several
+  std::optional<QORDynFilletCorner::Closure> closure = {};  // none: the kernel finds one
 };
 
 /// A zone with a request.

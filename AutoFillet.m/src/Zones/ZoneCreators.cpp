@@ -194,6 +194,12 @@ bool QORAutoFilletTwistedHardZoneCreator::IsApplicable(Element* iElement) {
   return false;
 }
 
+QORAutoFilletHardZone* QORAutoFilletTwistedHardZoneCreator::NewHardZone(Element* iElement) {
+  QORAutoFilletHardZone* const zone = HardZoneCreator::NewHardZone(iElement);
+  zone->SetFilled(true);
+  return zone;
+}
+
 // ------------------------------------------------------------------ ribbons
 
 bool QORAutoFilletBitangentLinearZoneCreator::IsApplicable(Element* iElement) {
@@ -273,11 +279,11 @@ QORAutoFilletZoneCreatorRegistry::QORAutoFilletZoneCreatorRegistry(
       _trimRibbon(new QORAutoFilletTrimRibbonZoneCreator(iOracle, iInstanciator, iTool)),
       _fill(new QORAutoFilletFillZoneCreator(iOracle, iInstanciator)) {
   // The first one that applies to an element takes it.
-  AddCreator(new QORAutoFilletTwistedHardZoneCreator(iOracle, iInstanciator));
   AddCreator(_bitangent);
   AddCreator(_trimRibbon);
   AddCreator(new QORAutoFilletMultiConvexCornerZoneCreator(iOracle, iInstanciator));
   AddCreator(_linear);
+  AddCreator(new QORAutoFilletTwistedHardZoneCreator(iOracle, iInstanciator));  // it needs its ribbons
   AddCreator(new QORAutoFilletTritangentZoneCreator(iOracle, iInstanciator));
   AddCreator(new QORAutoFilletTurningBackZoneCreator(iOracle, iInstanciator));
   if (QORAutoBaseReaches(iOracle, QORVUXVersionLevel_AutoFillet_PointedShapeFillet))

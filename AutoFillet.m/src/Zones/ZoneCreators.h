@@ -91,6 +91,9 @@ class QORAutoFilletTwistedHardZoneCreator : public QORAutoFilletHardZoneCreator 
  public:
   using QORAutoFilletHardZoneCreator::QORAutoFilletHardZoneCreator;
   bool IsApplicable(QORAutoBaseSkeletonElement* iElement) override;
+
+ protected:
+  QORAutoFilletHardZone* NewHardZone(QORAutoBaseSkeletonElement* iElement) override;
 };
 
 // ------------------------------------------------------------------ ribbons

@@ -167,6 +167,17 @@ int QORDynAdvancedFillet::FindGround() {
   return QORRunAlgorithm(*this, find, QORShapeRun::Sheltered, tell);
 }
 
+static std::vector<QORFilletClosure> FindClosures(QORShapeRun& run, const std::vector<QORDynFilletCorner>& corners) {
+  using Corner = QORDynFilletCorner;
+  static_assert(int(Corner::Balls) == QORFilletClosure::Balls && int(Corner::Patch) == QORFilletClosure::Patch &&
+                int(Corner::InTurn) == QORFilletClosure::InTurn && int(Corner::Points) == QORFilletClosure::Points);
+  std::vector<QORFilletClosure> closures;
+  for (const Corner& one : corners)
+    closures.push_back({TopoDS::Vertex(run.GetShape(QORVUXCheck(one.vertex))), QORFilletClosure::Kind(one.closure),
+                        run.GetShapes(one.first)});
+  return closures;
+}
+
 int QORDynAdvancedFillet::RoundEdges() {
   _sharp.RemoveAll();
   QORMadeSurfaces surfaces(GetFactory());
@@ -185,7 +196,8 @@ int QORDynAdvancedFillet::RoundEdges() {
       if (const char* reason = ReadRadius(*ribbon, radius))
         return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
       QORFilletTarget target{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
-      target.mayClose = _closesNarrow, target.last = ribbon->GetLastRadius(), target.mayGoFirst = ribbon->MayGoFirst();
+      target.mayClose = _closesNarrow, target.last = ribbon->GetLastRadius();
+      target.keepsApart = !ribbon->MayClose();
       if (_removesSeams) target.kept.emplace();
       for (QORCell* one : _kept)
         if (one && one->IsIn(_body)) target.kept->push_back(run.GetShape(one));
@@ -214,7 +226,7 @@ int QORDynAdvancedFillet::RoundEdges() {
     std::vector<QORFilletLimit> limits;
     for (const auto& [point, towards] : _planes) limits.push_back({QORToOcct(point), gp_Dir(QORToOcct(towards))});
     QORFilletOutcome outcome = QORFilletShape(
-        shape, targets, [&] { run.Poll(); }, corners, limits);
+        shape, targets, [&] { run.Poll(); }, corners, limits, FindClosures(run, _corners));
     fillets::HoldBorders(shape, outcome.shape);
     if (lids) {
       lids->TakeOff(outcome);

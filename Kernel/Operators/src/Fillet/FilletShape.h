@@ -27,6 +27,9 @@
 // with the caller's leave, all of them with their edges (Rewrite/FilletSeams.h).
 // Plain shapes get no strips of ours: OCCT rounds them in one call (RoundAtOnce in Search/FilletByOcct.cpp).
 //
+// A caller may tell how a corner is to be closed (QORFilletClosure). Patches that are told come before all else: RoundTold
+// in Search/FilletNets.h.
+//
 // Where edges that go on in each other get different radii, the strip passes from one to the next: FilletGrowth.cpp in
 // Strip/ says where, ChangingBall rolls there, and FilletRadii.cpp in Search/ asks for it. A chain that lacks room in
 // some places only gets narrower there in the same way: Search/FilletProfile.h tells its radius from place to place.
@@ -73,4 +76,5 @@
 QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets,
                                           const std::function<void()>& iPoll = {},
                                           const std::vector<QORFilletCorner>& iCorners = {},
-                                          const std::vector<QORFilletLimit>& iLimits = {});
+                                          const std::vector<QORFilletLimit>& iLimits = {},
+                                          const std::vector<QORFilletClosure>& iClosures = {});

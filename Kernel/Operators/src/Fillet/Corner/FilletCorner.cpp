@@ -186,8 +186,9 @@ std::vector<Change::Strip> CloseCorner(const Skin& skin, const Surroundings& aro
   const TopoDS_Vertex& vertex = ends.front().vertex;
   const Ring ring(skin, surgery, cluster, ends);
   const std::vector<Spoke>& spokes = ring.GetSpokes();
-  if (const std::vector<Change::Strip> balls = CloseRound(skin, around, surgery, cluster, spokes); !balls.empty())
-    return balls;
+  if (!cluster.byPatch)
+    if (const std::vector<Change::Strip> balls = CloseRound(skin, around, surgery, cluster, spokes); !balls.empty())
+      return balls;
   std::vector<CornerSide> sides;
   std::vector<Surgery::Use> uses;
   for (size_t i = 0; i < spokes.size(); i++) {

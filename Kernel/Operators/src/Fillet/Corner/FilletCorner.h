@@ -11,7 +11,8 @@ namespace fillets {
 struct VertexCluster {
   std::vector<TopoDS_Vertex> vertices;
   std::vector<TopoDS_Edge> inner;
-  bool isBend = false;  // of one chain: the patch goes on in line with its strips
+  bool isBend = false;   // of one chain: the patch goes on in line with its strips
+  bool byPatch = false;  // though balls may fit
 };
 
 /// Chains that were laid together have failed: this tells for each place that does not work out which of them meet

@@ -326,6 +326,7 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
   }
   for (const VertexCluster& cluster : iClusters) {
     for (const TopoDS_Vertex& vertex : cluster.vertices) key.first.push_back(vertex.TShape().get());
+    if (cluster.byPatch) key.first.push_back(nullptr);
     for (const TopoDS_Edge& edge : cluster.inner) addEdge(edge);
   }
 

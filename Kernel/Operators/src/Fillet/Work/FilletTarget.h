@@ -1,5 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Vertex.hxx>
 #include <gp_Dir.hxx>
 #include <gp_Pnt.hxx>
 
@@ -17,8 +18,8 @@ struct QORFilletTarget {
   bool mayClose = false;  // less than the smallest radius will do for a full round, or in a few narrow places
   std::vector<gp_Pnt> crossings = {};  // vertices at which they go on across a parting
   double last = 1e300;  // the smallest radius that will do when all else has been tried; beyond the others: none will
-  bool mayGoFirst = false;             // laid before all others, where those leave steps else
   std::optional<QORShapes> kept = {};  // given: seams within flat faces may go, but for those round these cells
+  bool keepsApart = false;             // no full round closes over it
 };
 
 /// A vertex at which fillets stop early, to be closed by one patch. All sharp edges there must be named.
@@ -29,6 +30,18 @@ struct QORFilletCorner {
     bool fromStart;  // whether the vertex is the start of the edge
   };
   std::vector<Setback> setbacks;
+};
+
+/// How the strips that meet in a vertex are to be closed there. What cannot be laid so is laid as if nobody had told.
+struct QORFilletClosure {
+  TopoDS_Vertex vertex;
+  enum Kind {
+    Balls,   // by the balls themselves, where they fit
+    Patch,   // by a patch alone
+    InTurn,  // some end there, and the others run over them
+    Points   // not at all: each strip runs out in the vertex
+  } kind;
+  QORShapes first = {};  // edges whose strips are laid before the others
 };
 
 /// A plane square to an edge: the fillet lies on one side of it and ends there in a flat wall.

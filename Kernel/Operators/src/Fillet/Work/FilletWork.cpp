@@ -36,8 +36,7 @@ void Work::Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t gr
   _targets.push_back({edge, edge, target.largest, target.smallest, group, rank});
   _targets.back().asked = _targets.back().hoped = target.largest;
   _targets.back().last = std::min(target.last, target.smallest);
-  _targets.back().mayGoFirst = target.mayGoFirst;
-  _targets.back().mayClose = target.mayClose;
+  _targets.back().mayClose = target.mayClose, _targets.back().keepsApart = target.keepsApart;
 }
 
 void Work::GoOn(const TopoDS_Edge& from, const QORFilletTarget& target, size_t group) {
@@ -188,6 +187,20 @@ std::vector<std::vector<int>> Work::OpenGroups() const {
 bool Work::Crosses(const TopoDS_Vertex& iVertex) const {
   const gp_Pnt here = BRep_Tool::Pnt(iVertex);
   return std::ranges::any_of(_crossings, [&](const gp_Pnt& one) { return one.Distance(here) < skins::kResolution; });
+}
+
+void Work::SetClosures(const std::vector<QORFilletClosure>& iClosures) {
+  for (const QORFilletClosure& one : iClosures) {
+    _closures.Change().Bind(one.vertex, one.kind);
+    if (one.kind == QORFilletClosure::Patch) _toldPatches.Change().Add(one.vertex);
+    for (const TopoDS_Shape& edge : one.first)
+      if (const int target = Find(edge); target >= 0) _targets[size_t(target)].mayGoFirst = true;
+  }
+}
+
+std::optional<QORFilletClosure::Kind> Work::ClosureAt(const TopoDS_Vertex& iVertex) const {
+  const int* const kind = _closures->Seek(iVertex);
+  return kind ? std::optional(QORFilletClosure::Kind(*kind)) : std::nullopt;
 }
 
 StripPlan Work::PlanOf(const Chain& iChain, double iRadius) const {
