@@ -29,6 +29,8 @@ class QORExport QORMultiLayerOffsetOpe : public QORPersistentMultiResult {
   long AppendFaceInfo(const QORMLOFaceLayeringInfo& iFace);
   long AppendLayerInfo(const QORMLOLayerInfoForMLR& iLayer);
   long AppendLayerConnection(const QORMLOLayerConnection& iConnection);
+  /// How far a layer runs down beside the end of a ply; preset: 20. E_FAIL for one that is not above 0.
+  long SetZoneLength(double iLength);
 
   /// E_FAIL when the layer has no result. The body stays the factory's; all else is the caller's, the error once only.
   long GetResultByLayerID(int iLayerID, QORBody*& oBody, QORVUXJournalList*& oJournal, QORError*& oError,

@@ -75,6 +75,8 @@ class QORExport QORMultiLayerTopoBuilderOpe : public QORPersistentOperator {
   long AppendFaceInfo(const QORMLOFaceLayeringInfo& iFace);
   long AppendLayerInfo(const QORMLOLayerInfoForMLR& iLayer);
   long AppendLayerConnection(const QORMLOLayerConnection& iConnection);
+  /// How far a layer runs down beside the end of a ply; preset: 20. E_FAIL for one that is not above 0.
+  long SetZoneLength(double iLength);
   long GetTopoResult(QORMultiLayerTopoResultImpl*& oResult) const;
 
  private:

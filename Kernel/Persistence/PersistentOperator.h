@@ -85,7 +85,9 @@ class QORExport QORPersistentExtTopOperator : public QORAdvancedExtTopOperator {
 
   void SetVUXMode(short iMode) { _mode = iMode; }
   short GetVUXMode() const { return _mode; }
-  bool IsDebugOutputOn() const { return false; }
+  /// Bodies that show the steps of a run, for operators that have some; they stay in the factory.
+  void SetDebugOutput(bool iOn) { _isDebugOutputOn = iOn; }
+  bool IsDebugOutputOn() const { return _isDebugOutputOn; }
   bool IsCheckOn() const { return false; }
 
   // Elements of the run context in records: each writes itself, an object of GetInputDataObject reads each back.
@@ -117,6 +119,7 @@ class QORExport QORPersistentExtTopOperator : public QORAdvancedExtTopOperator {
   QORVUXJournalList* _lastJournal = nullptr;  // counted
   QORContextForFastRun* _fastRun = nullptr;
   short _mode = 0;
+  bool _isDebugOutputOn = false;
 };
 
 /// Several results, each with a name and a journal.

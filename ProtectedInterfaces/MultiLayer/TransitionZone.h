@@ -1,6 +1,7 @@
 #pragma once
 // The strip beside the end of a layer, over which it runs down: its points, for those who deform the layer there.
 #include <memory>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -9,8 +10,10 @@
 #include "Maths/PointVector.h"
 
 class QORCurve;
+class QORMultiLayerTransitionZone;
 class QORVUXOutput;
 class QORVUXStream;
+QORDeclareListPtr(QORMultiLayerTransitionZone);
 
 enum QORMLTransitionZoneType { QORMLUndefinedZone = 0, QORMLVerticalZone = 1, QORMLHorizontalZone = 2 };
 
@@ -134,7 +137,7 @@ class QORExport QORMultiLayerTransitionZone {
   void SetType(QORMLTransitionZoneType iType) {
     _type = iType == QORMLVerticalZone || iType == QORMLHorizontalZone ? iType : QORMLUndefinedZone;
   }
-  int GetStatus() const { return _status; }  // 0 not told, 1 good, 2 a step failed, 3 too long, 4 both
+  int GetStatus() const { return _status; }  // 1 good, 2 its border is not known, 3 too long, 4 both; 0 not told
   void SetStatus(int iStatus) { _status = iStatus; }
 
   // Its points; ranks count from 1, others give null.
@@ -144,6 +147,9 @@ class QORExport QORMultiLayerTransitionZone {
   QORTrZoneLimitPoint* GetLimitPoint(int iRank) const { return At(_limitPoints, iRank); }
   QORTrZoneInsideVertex* GetInsideVertex(int iRank) const { return At(_insideVertices, iRank); }
   QORTrZoneAdditionalPoint* GetAdditionalPoint(int iRank) const { return At(_additionalPoints, iRank); }
+  QORTrZoneLimitPoint* GetTrZoneLimitPoint(int iRank) const { return GetLimitPoint(iRank); }
+  int GetNbOtherPoints() const { return 0; }  // there is no fourth kind
+  QORTrZonePoint* GetOtherPoint(int) const { return nullptr; }
   QORTrZoneLimitPoint* AddLimitPoint(const QORMathPoint& iPoint);
   QORTrZoneInsideVertex* AddInsideVertex(QORVertex* iVertex, const QORListPtrQORFace* iFaces = 0);
   QORTrZoneAdditionalPoint* AddAdditionalPoint(const QORMathPoint& iPoint);
@@ -151,6 +157,12 @@ class QORExport QORMultiLayerTransitionZone {
   int FindInsideVertex(QORVertex* iVertex) const;
   int FindAdditionalPointOnEdge(QOREdge* iEdge) const;
   bool HasPointAt(const QORMathPoint& iPoint, double iTolerance) const;
+  // The others keep their order.
+  void RemoveLimitPoints(const std::set<const QORTrZoneLimitPoint*>& iPoints);
+  void RemoveInsideVertices(const std::set<const QORTrZoneInsideVertex*>& iVertices);
+  /// Of all zones together.
+  static void GetNbPoints(const QORListPtrQORMultiLayerTransitionZone& iZones, int& oLimitPoints, int& oInsideVertices,
+                          int* oAdditionalPoints = 0);
 
   /// The lines where it ends, as bodies of the model.
   void SetParallelWireBodies(const QORListPtrQORBody& iWires) { _parallelWires = iWires; }
@@ -182,7 +194,6 @@ class QORExport QORMultiLayerTransitionZone {
   unsigned _number = 0, _inputDataNumber = 0;
   int _status = 0;
 };
-QORDeclareListPtr(QORMultiLayerTransitionZone);
 
 // What callers of other libraries see.
 using QORIPGMMultiLayerTransitionZone = QORMultiLayerTransitionZone;

@@ -15,6 +15,7 @@ class QORRecordFields;
 namespace layers {
 struct Layer;
 class Clearance;
+class Laminate;
 class LayerMaker;
 }  // namespace layers
 
@@ -44,6 +45,7 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   std::vector<QORMLOFaceLayeringInfo> faces;
   std::vector<QORMLOLayerInfoForMLR> layers;
   std::vector<QORMLOLayerConnection> connections;
+  double zoneLength = -1;  // below 0: the preset
 
  protected:
   void ForgetResults() override;
@@ -59,6 +61,7 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   };
 
   void WarnOfIdleRecords();
+  void WarnOfLayersJoinedOverThird(const layers::Laminate& iLaminate);
   std::vector<QORMLOLayerInfoForMLR> GetLayersToMove() const;
   bool StepProgress(int iCheckpoint, const char* iMessage = nullptr, double iIncrement = 1);
   void MorphLayers(layers::LayerMaker& ioMaker, layers::Clearance& ioClearance);
@@ -67,6 +70,7 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
                       QORMLOInteractiveDebugData* ioOwn);
   void FindFaults(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const;
   QORListPtrQORCell FindCracks(const QORMLOPolyMorphingInput& iInput, Result& ioResult) const;
+  void LeaveCracks(const QORMLOPolyMorphingInput& iInput, const Result& iResult, const QORUnicodeString& iName) const;
   QORListPtrQORCell FindVanished(const QORMLOPolyMorphingInput& iInput, const Result& iResult) const;
   void ClearLayerResults();
   void JoinResults();
@@ -80,6 +84,7 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
 
   // How good the layers are. Null when they could not be checked.
   const QORMLOKQIResult* GetQualityResult();
+  void LeaveOutCommonBorders(QORMLOKQIResult& ioQuality) const;
   QORUnicodeString BuildQualityText() const;  // as older records hold it
   void MeasureDeviationFrom(QORBody* iRecorded);
   void ReadReferenceOutput(QORVUXStream& ioStream);

@@ -38,6 +38,7 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   std::vector<QORMLOFaceLayeringInfo> faces;
   std::vector<QORMLOLayerInfoForMLR> layers;
   std::vector<QORMLOLayerConnection> connections;
+  double zoneLength = -1;  // below 0: the preset
 
  private:
   using Point = QORMLOPolygonPoint;
@@ -84,7 +85,10 @@ class QORMultiLayerTopoBuilderImpl : public QORPersistentExtTopOperator {
   bool CanJoinPoints(Point& iOne, Point& iOther, const Points& iWitnesses);
   int FindLayerConnection(int iOne, int iOther) const;  // its place, −1: none
   void AddLayerWarning(const char* iKey, int iConnection, Point& iPoint);
-  void ComputeSideOffsetPositions(const layers::Laminate& iLaminate);
+  class LayerOver;
+  void ComputeOffsetPositions(const layers::Laminate& iLaminate);
+  void CorrectShortEdgeOffsets(const QORMLOPolygon& iPolygon, LayerOver& ioLayer);
+  void ComputeSideOffsetPositions();
   void SetTransitionZoneOffsetVectors();
   void TellWarnings();
   const QORMLOTopoData& ReadOutput(QORVUXStream& ioStream);  // once

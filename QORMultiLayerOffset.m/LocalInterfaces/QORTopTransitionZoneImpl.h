@@ -1,11 +1,12 @@
 #pragma once
+#include <array>
 #include <memory>
 #include <vector>
 
 #include "MultiLayer/TransitionZone.h"
 #include "Persistence/PersistentOperator.h"
+#include "Zones/QORMultiLayerTransitionZoneData.h"
 
-class QORMultiLayerTransitionZoneData;
 class QORRecordFields;
 
 /// The run of a transition-zone operator, group by group.
@@ -47,6 +48,11 @@ class QORTopTransitionZoneImpl : public QORPersistentExtTopOperator {
   int FindBorder(QORMultiLayerTransitionZoneData& ioGroup) const;  // status of its zone
   void DumpStatistics(QORVUXOutput& ioOut) const;
   void CreateDebugBodies() const;
+  bool AreStepsShown() const;
+  void ShowZones() const;
+  void ShowReferenceZones() const;
+  void CreatePointsBody(const std::vector<QORMathPoint>& iPoints, const QORUnicodeString& iName,
+                        const std::array<int, 3>& iColour = {-1, -1, -1}) const;
   void FailGroup(const QORMultiLayerTransitionZoneData& iGroup, const char* iKey);
   void HangState(const QORMultiLayerTransitionZoneData& iGroup, const QORMultiLayerTransitionZone* iZone);
   double GetZoneTolerance() const;
@@ -57,5 +63,6 @@ class QORTopTransitionZoneImpl : public QORPersistentExtTopOperator {
   double _tolerance = 0;
   std::vector<std::shared_ptr<QORMultiLayerTransitionZoneData>> _groups;
   Zones _transitionZones, _referenceZones;
+  QORMultiLayerTransitionZoneData::Missing _missing;  // of all zones
   bool _showZoneDetails = false;
 };

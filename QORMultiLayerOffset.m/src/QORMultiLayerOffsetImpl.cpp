@@ -62,8 +62,8 @@ int QORMultiLayerOffsetImpl::RunPersistentOperator() {
   });
   bool goesOn = StepProgress(Topology);
   const layers::Laminate laminate(GetInputBodyWithCheck(), GetLayersToMove(), faces, connections,
-                                  layers::GetModelSize(GetTopOperator()));
-  WarnOfIdleRecords();
+                                  layers::GetModelSize(GetTopOperator()), zoneLength);
+  WarnOfIdleRecords(), WarnOfLayersJoinedOverThird(laminate);
   goesOn = goesOn && StepProgress(LayerFaces) && StepProgress(Extraction) && StepProgress(Inputs);
   if (goesOn) {
     layers::LayerMaker maker(laminate);
@@ -107,6 +107,20 @@ void QORMultiLayerOffsetImpl::WarnOfIdleRecords() {
       if (below.count(face)) both.AppendUnique(face);
     if (both.Size()) Warn(QORMLOConnectionInStack, both);
   }
+}
+
+void QORMultiLayerOffsetImpl::WarnOfLayersJoinedOverThird(const layers::Laminate& iLaminate) {
+  QORListPtrQORCell joined;
+  for (QOREdge* edge : GetInputBody()->GetEdges()) {
+    if (connections.empty()) return;
+    const QORListPtrQORFace pair = layers::PairAt(GetInputBody(), edge);
+    const layers::Stack* const stack = pair.Size() ? iLaminate.StackOn(pair[1]) : nullptr;
+    bool isOverThird = false;
+    for (size_t i = 0; stack && i < stack->ids.size(); i++)
+      iLaminate.FindNext(stack->ids[i], edge, pair[1], pair[2], &isOverThird);
+    if (isOverThird) joined.Append(edge);
+  }
+  if (joined.Size()) Warn(QORMLOConnectionOverThird, joined);
 }
 
 // For who looks at the parts of the skin alone: with a way of moving that does not exist, all layers stay there.
@@ -217,6 +231,7 @@ void QORMultiLayerOffsetImpl::AddLayerResult(const QORMLOLayerInfoForMLR& iLayer
   Result& result =
       _results.emplace_back(Result{iLayer.GetLayerID(), iMade.body, journal, std::move(iMade.error), {}, {}});
   if (result.body && iInput.IsMorphingNeeded()) FindFaults(iInput, result);
+  if (!result.cracks.empty()) LeaveCracks(iInput, result, NameOf(iLayer));
   if (GetContextForFastRun()) PutFastRunAttribute(result, iInput.GetSignature());
   TellCampaign(iLayer, iMade, int(result.cracks.size()), ioOwn);
 }
@@ -246,6 +261,16 @@ QORListPtrQORCell QORMultiLayerOffsetImpl::FindCracks(const QORMLOPolyMorphingIn
     edges.Append(found->_CrackEdges);
   }
   return edges;
+}
+
+// From these bodies the quality document counts the cracks of a layer, which its borders alone do not tell.
+void QORMultiLayerOffsetImpl::LeaveCracks(const QORMLOPolyMorphingInput& iInput, const Result& iResult,
+                                          const QORUnicodeString& iName) const {
+  if (!GetMLOProjectStatus(Pilot::CHECKLAYERS_CRACKS)) return;
+  layers::Scratch scratch(GetFactory());
+  QORMLOCheckUtilities::CheckCracks(GetTopData().GetSoftwareConfiguration(),
+                                    scratch.Extract(GetInputBody(), iInput.GetFaces()), iResult.body, iResult.journal,
+                                    QORUnicodeString("ForQWT_") + iName, nullptr, true);
 }
 
 /// Faces of the skin that carry the layer, and of which nothing is left at its height.

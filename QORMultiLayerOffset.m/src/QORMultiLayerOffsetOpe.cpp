@@ -1,5 +1,7 @@
 #include "QORMultiLayerOffsetOpe.h"
 
+#include <cmath>
+
 #include "QORMultiLayerOffsetImpl.h"
 
 QORVUXImplementMetaClass(QORMultiLayerOffsetOpe, QORPersistentMultiResult);
@@ -18,6 +20,11 @@ long QORMultiLayerOffsetOpe::AppendLayerInfo(const QORMLOLayerInfoForMLR& iLayer
 }
 long QORMultiLayerOffsetOpe::AppendLayerConnection(const QORMLOLayerConnection& iConnection) {
   _implementation->connections.push_back(iConnection);
+  return S_OK;
+}
+long QORMultiLayerOffsetOpe::SetZoneLength(double iLength) {
+  if (!(iLength > 0) || !std::isfinite(iLength)) return E_FAIL;
+  _implementation->zoneLength = iLength;
   return S_OK;
 }
 

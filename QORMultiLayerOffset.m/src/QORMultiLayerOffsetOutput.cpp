@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cstdlib>
+#include <set>
 
 #include "Base/Configuration.h"
 #include "Base/System.h"
@@ -11,6 +12,7 @@
 #include "MultiLayer/KQIDocument.h"
 #include "MultiLayer/OffsetUtilities.h"
 #include "MultiLayer/ProjectPilot.h"
+#include "QORCheckLayersRecords.h"
 #include "QORMSOUtilities.h"
 #include "QORMultiLayerOffsetImpl.h"
 #include "QORMultiLayerOffsetOpe.h"
@@ -23,10 +25,12 @@
 
 void QORMultiLayerOffsetImpl::Describe(QORRecordFields& ioFields) {
   auto describe = [](QORRecordFields& ioRecord, auto& ioOne) { ioOne.Describe(ioRecord); };
-  ioFields.Version("iVersion", 4);
+  constexpr short kWithZoneLength = 5;
+  ioFields.Version("iVersion", ioFields.IsReading() || zoneLength >= 0 ? kWithZoneLength : 4);
   ioFields.Each("FaceLayeringInfoNb", faces, describe);
   ioFields.Each("LayerInfoNb", layers, describe);
   if (ioFields.GetVersion() >= 4) ioFields.Each("LayerConnectionNb", connections, describe);
+  if (ioFields.GetVersion() >= kWithZoneLength) ioFields.Length("ZoneLength", zoneLength);
 }
 
 void QORMultiLayerOffsetImpl::PrepareReplay(QORMultiLayerOffsetOpe* iOperator) {
@@ -112,8 +116,37 @@ const QORMLOKQIResult* QORMultiLayerOffsetImpl::GetQualityResult() {
       for (const QORMLOKQICrack& crack : result.cracks)
         if (quality->_Filter & (crack._CrackType == 3 ? QORMLOKQIResult::MissingFaces : QORMLOKQIResult::Cracks))
           layer->second._Cracks.push_back(crack);
+  LeaveOutCommonBorders(*quality);
   _quality = std::move(quality);
   return _quality.get();
+}
+
+/// Layers that go on in each other touch where their faces of the skin do: that is no fault.
+void QORMultiLayerOffsetImpl::LeaveOutCommonBorders(QORMLOKQIResult& ioQuality) const {
+  const auto cornersOf = [&](int id, unsigned tag) {
+    std::set<const QORCell*> corners;  // round the faces from which this one comes
+    const Result* const result = FindResult(id);
+    QORListPtrQORGeometry origins;
+    for (QORFace* face : result->body->GetFaces())
+      if (face->GetPersistentTag() == tag) result->journal->FindFirsts(face, origins);
+    for (QORGeometry* origin : origins) {
+      QORListPtrQORCell vertices;
+      if (auto* const face = dynamic_cast<QORFace*>(origin)) face->GetCells(0, vertices);
+      corners.insert(vertices.begin(), vertices.end());
+    }
+    return corners;
+  };
+  const auto isCommonBorder = [&](const QORMLOKQIIntersection& place) {
+    if (place._IntersectionType != FaceEdgeContact && place._IntersectionType != VertexFaceContact) return false;
+    const auto one = cornersOf(place._Layer1ID, place._Face1Tag), other = cornersOf(place._Layer2ID, place._Face2Tag);
+    return std::any_of(one.begin(), one.end(), [&](const QORCell* corner) { return other.count(corner); });
+  };
+  for (const QORMLOLayerConnection& connection : connections)
+    for (auto& [layers, places] : ioQuality._IntersectingPairs)
+      if (std::minmax(layers.first, layers.second) ==
+          std::minmax(connection.GetSourceLayerID(), connection.GetTargetLayerID()))
+        std::erase_if(places, isCommonBorder);
+  std::erase_if(ioQuality._IntersectingPairs, [](const auto& pair) { return pair.second.empty(); });
 }
 
 QORUnicodeString QORMultiLayerOffsetImpl::BuildQualityText() const {

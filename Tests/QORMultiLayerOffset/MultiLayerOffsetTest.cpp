@@ -1,7 +1,9 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <cstring>
 
+#include "Base/Trace.h"
 #include "Laminates.h"
 #include "Maths/Boxes.h"
 #include "Meshes/SkinMesh.h"
@@ -595,4 +597,101 @@ TEST(MultiLayerOffset, KeepsNoLayerWhenItIsInterrupted) {
     EXPECT_TRUE(offset->GetResult());
     for (int id : {1, 2, 3}) EXPECT_TRUE(MadeLayer(*offset, id).body) << id;
   }
+}
+
+// Two plies 0.5 thick on both sides of a bend, one in the other: they meet in its mitre, at any angle. Above one more
+// ply they lie 0.5 high.
+TEST(MultiLayerOffset, JoinsConnectedLayersAtABend) {
+  for (const double degrees : {60., 90., 120., 175.})
+    for (const bool isRaised : {false, true}) {
+      SCOPED_TRACE(testing::Message() << degrees << " degrees" << (isRaised ? ", raised" : ""));
+      OneRun run;
+      TestLaminate laminate(BentSkin(&run.factory, degrees));
+      QORFace* const floor = Shapes::FaceAt(laminate.skin, {20, 10, 0});
+      for (QORFace* face : laminate.skin->GetFaces()) {
+        const int own = face == floor ? 1 : 2;
+        isRaised ? laminate.Lay({3, own}, {0, 0.5}, face) : laminate.Lay({own}, {0}, face);
+      }
+      laminate.connections = {{1, 2}};
+      const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+      offset->Run();
+      const MadeLayer one(*offset, 1), other(*offset, 2);
+      ASSERT_TRUE(one.body && other.body);
+      const double mitre = isRaised ? 0.5 / std::tan(degrees * M_PI / 360) : 0;
+      EXPECT_NEAR(Measures::Area(one.body), 20 * (40 - mitre), 1e-3);
+      EXPECT_NEAR(Measures::Area(other.body), 20 * (30 - mitre), 1e-3);
+      EXPECT_NEAR(Measures::Distance(one.body, other.body), 0, 1e-6);
+      QORVUXOutput told("", 3);  // their common border is no fault
+      offset->DumpOutput(told);
+      EXPECT_NE(std::strstr(told.Get(), "Intersections[ 0 ] Penetrations[ 0 ]"), nullptr) << told.Get();
+    }
+}
+
+// Two others share a third one round a corner only.
+TEST(MultiLayerOffset, TellsOfLayersThatAreJoinedOverAThirdOne) {
+  OneRun run;
+  TestLaminate laminate(
+      TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {40, 0, 0}, {0, 40, 0}),
+                                        Shapes::Sheet(&run.factory, {0, 0, 0}, {0, 40, 0}, {0, 0, 40}),
+                                        Shapes::Sheet(&run.factory, {0, 0, 0}, {0, 0, 40}, {40, 0, 0})}));
+  laminate.Lay({1}, {0}, Shapes::FaceAt(laminate.skin, {20, 20, 0}));
+  laminate.Lay({2}, {0}, Shapes::FaceAt(laminate.skin, {0, 20, 20}));
+  laminate.Lay({3}, {0}, Shapes::FaceAt(laminate.skin, {20, 0, 20}));
+  laminate.connections = {{1, 3}, {2, 3}};
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  offset->Run();
+  EXPECT_EQ(WarningsOf(*offset), Warnings{"TopOpInMultiLayerTopoBuilderOpe_WNG_9222"});
+  for (const int id : {1, 2, 3}) EXPECT_NEAR(Measures::Area(MadeLayer(*offset, id).body), 1600, 1e-3) << id;
+}
+
+// Two stacks of two plies 2 thick. Where the skin hardly turns, a layer had drawn back by two thirds of its face.
+TEST(MultiLayerOffset, EndsLayersNearSlightBends) {
+  for (const double degrees : {150., 170., 178., 182., 190.}) {
+    SCOPED_TRACE(degrees);
+    OneRun run;
+    TestLaminate laminate(BentSkin(&run.factory, degrees));
+    laminate.thickness = 2;
+    QORFace* const floor = Shapes::FaceAt(laminate.skin, {20, 10, 0});
+    for (QORFace* face : laminate.skin->GetFaces())
+      laminate.Lay(face == floor ? std::vector{1, 2} : std::vector{3, 4}, {0, 2}, face);
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+    offset->Run();
+    for (const int id : {1, 2, 3, 4}) {
+      const MadeLayer layer(*offset, id);
+      ASSERT_TRUE(layer.body) << id;
+      EXPECT_NEAR(Measures::Area(layer.body), 20 * (id < 3 ? 40 : 30), 20 * 6.1) << id;  // twice the height of the top
+    }
+  }
+}
+
+// The floor's second ply ends at the wall, with a stack of its own or bare, which leans over it.
+TEST(MultiLayerOffset, EndsALayerAtAWallThatLeansOverIt) {
+  for (const bool isBare : {false, true}) {
+    SCOPED_TRACE(isBare);
+    OneRun run;
+    TestLaminate laminate(BentSkin(&run.factory, 45));
+    QORFace* const floor = Shapes::FaceAt(laminate.skin, {20, 10, 0});
+    for (QORFace* face : laminate.skin->GetFaces())
+      if (face == floor || !isBare) laminate.Lay(face == floor ? std::vector{1, 2} : std::vector{3, 4}, {0, 1}, face);
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+    offset->Run();
+    const MadeLayer layer(*offset, 2);
+    ASSERT_TRUE(layer.body);
+    EXPECT_NEAR(Measures::Area(layer.body), 20 * (40 - 1), 1e-3);
+  }
+}
+
+TEST(MultiLayerOffset, RunsDownAsFarAsTheCallerSays) {
+  OneRun run;
+  TestLaminate laminate(TwoSheets(&run.factory));
+  laminate.Lay({1, 2, 3}, {0, 1, 1}, Shapes::FaceAt(laminate.skin, {25, 30, 0}));
+  laminate.Lay({1, 3}, {0, 1}, Shapes::FaceAt(laminate.skin, {75, 30, 0}));
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+  for (const double length : {0., -1., std::nan("")}) EXPECT_EQ(offset->SetZoneLength(length), E_FAIL);
+  EXPECT_EQ(offset->SetZoneLength(8), S_OK);
+  EXPECT_TRUE(ReplaysAlike(*offset));
+  const MadeLayer layer(*offset, 3);
+  ASSERT_TRUE(layer.body);
+  EXPECT_NEAR(Measures::Distance(layer.body, {54, 30, 1.5}), 0, 1e-3);  // half-way
+  EXPECT_NEAR(Measures::Distance(layer.body, {59, 30, 1}), 0, 1e-4);
 }

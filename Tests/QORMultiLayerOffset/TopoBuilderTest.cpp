@@ -8,6 +8,7 @@
 #include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORMultiLayerTopoBuilderOpe.h"
+#include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Topology/Debug.h"
@@ -334,4 +335,58 @@ TEST(TopoBuilder, ShowsItsPointsWhenAsked) {
             << id;
     }
   }
+}
+
+// A layer 8 high in a square bend, with samples each 5; one 4 high over a chamfer 1.4 wide, which vanishes under it:
+// its points lie in the mitre of floor and wall.
+TEST(TopoBuilder, KeepsOutlinesInOrderInBends) {
+  OneRun run;
+  auto sheet = [&](const QORMathPoint& at, const QORMathVector& u, const QORMathVector& v) {
+    return Shapes::Sheet(&run.factory, at, u, v);
+  };
+  struct Case {
+    QORBody* skin;
+    double height;
+  };
+  const Case cases[] = {{TestLaminate::Join(&run.factory, {sheet({0, 0, 0}, {60, 0, 0}, {0, 40, 0}),
+                                                           sheet({0, 0, 0}, {0, 40, 0}, {0, 0, 60})}),
+                         8},
+                        {TestLaminate::Join(&run.factory, {sheet({0, 0, 0}, {40, 0, 0}, {0, 40, 0}),
+                                                           sheet({0, 0, 0}, {0, 40, 0}, {-1, 0, 1}),
+                                                           sheet({-1, 0, 1}, {0, 40, 0}, {0, 0, 40})}),
+                         4}};
+  for (const Case& test : cases) {
+    SCOPED_TRACE(test.height);
+    TestLaminate laminate(test.skin);
+    laminate.Lay({1, 2}, {0, test.height});
+    const Result result = Build(laminate, run.data);
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+    offset->Run();
+    const MadeLayer layer(*offset, 2);
+    ASSERT_TRUE(layer.body);
+    for (const auto& point : result->GetData()._polygonPointList) {
+      const QORMLOPolygonPoint& next = *point->_pNextPolygonPoint;
+      EXPECT_GE((next._offsetCoord - point->_offsetCoord) * (next._baseCoord - point->_baseCoord), -1e-6);
+      if (point->GetLayerID() != 2) continue;
+      EXPECT_NEAR(Measures::Distance(layer.body, point->_offsetCoord), 0, 1e-3);
+    }
+  }
+}
+
+TEST(TopoBuilder, ShowsTheWaysOfItsLayersWithDebugOutput) {
+  OneRun run;
+  TestLaminate plate(Shapes::Rectangle(&run.factory, 100, 60));
+  plate.Lay({1, 2}, {0, 2});
+  const auto builder = plate.On(QORCreateMultiLayerTopoBuilderOpe(&run.factory, run.data, plate.skin));
+  const auto countBodies = [&] {
+    int bodies = 0;
+    for (QORGeometry* next = nullptr; (next = run.factory.Next(next, 0x8000004));)
+      bodies += QORPGMBodyGetName(static_cast<QORBody*>(next)) == "Layer 2_InputVectorField";
+    return bodies;
+  };
+  builder->Run();
+  EXPECT_EQ(countBodies(), 0);
+  builder->GetPersistentExtension().SetDebugOutput(true);
+  builder->Run();
+  EXPECT_EQ(countBodies(), 1);
 }

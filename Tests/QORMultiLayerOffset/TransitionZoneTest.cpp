@@ -3,6 +3,7 @@
 #include <cmath>
 #include <cstring>
 #include <functional>
+#include <map>
 
 #include "Base/Configuration.h"
 #include "Base/Trace.h"
@@ -14,6 +15,7 @@
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Warnings.h"
+#include "Topology/Debug.h"
 
 namespace {
 
@@ -260,5 +262,73 @@ TEST(TransitionZone, ServesModelsOfOlderLevelsInTheirOldWay) {
     const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { zones->Run(); }));
     ASSERT_TRUE(error);
     EXPECT_STREQ(error->GetKey(), "TopOpInOneTransitionZoneFailure_ERR_8907");
+  }
+}
+
+// A plate in two halves, cut lengthwise: the edge between them ends at the border of the zone, too.
+TEST(TransitionZone, EndsOnEdgesBetweenFaces) {
+  OneRun run;
+  QORBody* const plate =
+      TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {60, 0, 0}, {0, 20, 0}),
+                                        Shapes::Sheet(&run.factory, {0, 20, 0}, {60, 0, 0}, {0, 20, 0})});
+  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&run.factory, run.data, plate));
+  QORListPtrQOREdge edges = One(Shapes::EdgeAt(plate, {0, 10, 0}));
+  edges.Append(Shapes::EdgeAt(plate, {0, 30, 0}));
+  zones->Append(plate->GetFaces(), edges, 20, QORMLVerticalZone);
+  zones->GetPersistentExtension().SetDebugOutput(true);
+  zones->Run();
+  QORListPtrQORMultiLayerTransitionZone found;
+  zones->GetTransitionZones(found);
+  ASSERT_EQ(found.Size(), 1);
+  int limits = 0, inside = 0, additional = 0;
+  QORMultiLayerTransitionZone::GetNbPoints(found, limits, inside, &additional);
+  EXPECT_EQ(limits, 3);
+  EXPECT_EQ(inside + additional, 0);
+  QORTrZoneLimitPoint* const between =
+      found[1]->GetTrZoneLimitPoint(found[1]->FindLimitPointOnEdge(Shapes::EdgeAt(plate, {30, 20, 0})));
+  ASSERT_TRUE(between);
+  QORMathPoint place;
+  between->GetPoint(place);
+  EXPECT_NEAR(place.DistanceTo({20, 20, 0}), 0, 1e-4);
+  EXPECT_EQ(between->GetUVFaces().Size(), 2);
+  // Its border and its status are known without any switch.
+  EXPECT_EQ(found[1]->GetStatus(), 1);
+  QORListPtrQORBody borders;
+  found[1]->GetParallelWires(borders);
+  ASSERT_EQ(borders.Size(), 1);
+  EXPECT_NEAR(Measures::Length(borders[1]), 40, 1e-3);
+  std::map<std::string, int> shown;
+  for (QORGeometry* next = nullptr; (next = run.factory.Next(next, 0x8000004));)
+    shown[QORPGMBodyGetName(static_cast<QORBody*>(next)).CastToCharPtr()]++;
+  for (const char* name : {"Assembled Input Body", "TrZone#1_LimitPoints", "MovingWire_TrZone", "SupportShell_TrZone",
+                           "ParallelWire_TrZone", "SmoothArea_TrZone"})
+    EXPECT_EQ(shown[name], 1) << name;
+
+  found[1]->RemoveLimitPoints({between});
+  EXPECT_EQ(found[1]->GetNbLimitPoints(), 2);
+}
+
+// The layer ends at the upper side of a square. A second one touches it in the corner beside that end only, and a long
+// way round leads there over an L below both: the layer runs down on the first square alone.
+TEST(TransitionZone, DoesNotReachThroughACorner) {
+  OneRun run;
+  QORBody* const skin = TestLaminate::Join(
+      &run.factory,
+      {Shapes::Sheet(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}),
+       Shapes::Sheet(&run.factory, {10, 10, 0}, {10, 0, 0}, {0, 10, 0}),
+       Shapes::FlatFace(
+           &run.factory,
+           {{0, -10, 0}, {30, -10, 0}, {30, 20, 0}, {20, 20, 0}, {20, 10, 0}, {20, 0, 0}, {10, 0, 0}, {0, 0, 0}})});
+  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&run.factory, run.data, skin));
+  zones->Append(One(Shapes::FaceAt(skin, {5, 5, 0})), One(Shapes::EdgeAt(skin, {5, 10, 0})), 6, QORMLVerticalZone);
+  zones->Run();
+  QORListPtrQORMultiLayerTransitionZone found;
+  zones->GetTransitionZones(found);
+  ASSERT_EQ(found.Size(), 1);
+  EXPECT_EQ(found[1]->GetNbLimitPoints(), 2);
+  for (int i = 1; i <= found[1]->GetNbLimitPoints(); i++) {
+    QORMathPoint place;
+    found[1]->GetLimitPoint(i)->GetPoint(place);
+    EXPECT_NEAR(place[1], 4, 1e-4);
   }
 }

@@ -85,7 +85,7 @@ void Clearance::Refuse(size_t iRank, const std::vector<Crossing>& iCrossings) {
 // both lie on the skin itself. Elsewhere the same two must keep off each other.
 Clearance::Corners Clearance::FindCommonCorners(int iOne, int iOther) const {
   Corners onOne, onOther, common;
-  const bool areConnected = _laminate.AreConnected(iOne, iOther);
+  const bool areConnected = _laminate.MayMeet(iOne, iOther);
   for (QORCell* face : CellsOf(_laminate.GetSkin(), 2)) {
     const Stack* const stack = _laminate.StackOn(face);
     if (!stack) continue;

@@ -50,10 +50,10 @@ double GetModelSize(const QORTopOperator* iOperator);
 class Laminate {
  public:
   /// The records as callers give them. Those that do not fit raise an error at their faces. iModelSize: see
-  /// GetModelSize.
+  /// GetModelSize. iZone: how far plies fade out where they end; below 0, as the pilot says.
   Laminate(QORBody* iSkin, const std::vector<QORMLOLayerInfoForMLR>& iLayers,
            const std::vector<QORMLOFaceLayeringInfo>& iFaces, const std::vector<QORMLOLayerConnection>& iConnections,
-           double iModelSize = 1);
+           double iModelSize = 1, double iZone = -1);
 
   QORBody* GetSkin() const { return _skin; }
   const std::vector<QORMLOLayerInfoForMLR>& GetLayers() const { return _layers; }
@@ -69,9 +69,15 @@ class Laminate {
   /// Where a layer has to end at a sharp edge: how high the plies across it are that came before. False: nothing stands
   /// in its way. iTowards tells on which side of the other face the layer lies.
   bool HeightInTheWay(int iID, const QORCell* iAcross, double iTowards, double& oHeight) const;
+  bool IsAnyLater(int iID, const QORCell* iFace) const;  // of the layers on a face: those give way to this one
 
   /// Layers that go on in this one across an edge, or in which it goes on.
   bool AreConnected(int iOne, int iOther) const;
+  /// Those, and two that both go on in a third one.
+  bool MayMeet(int iOne, int iOther) const;
+  /// In which layer it goes on across an edge, as a place in the stack there; -1: none. Two layers that go on in a
+  /// third one at an end of the edge go on in each other.
+  int FindNext(int iID, QOREdge* iEdge, QORFace* iFace, QORFace* iAcross, bool* oIsOverThird = nullptr) const;
 
  private:
   using Thicknesses = std::map<int, std::map<const QORCell*, double>>;  // by layer and face
@@ -86,7 +92,7 @@ class Laminate {
   QORBody* _skin;
   std::vector<QORMLOLayerInfoForMLR> _layers;
   std::vector<QORMLOLayerConnection> _connections;
-  double _modelSize, _highestStep = 0;  // by which a layer runs down at a smooth edge
+  double _modelSize, _zone, _highestStep = 0;  // by which a layer runs down at a smooth edge
   std::map<const QORCell*, Stack> _stacks;
 };
 

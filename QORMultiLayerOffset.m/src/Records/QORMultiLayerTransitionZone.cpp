@@ -135,6 +135,23 @@ bool QORMultiLayerTransitionZone::HasPointAt(const QORMathPoint& iPoint, double 
          RankOf(_insideVertices, [&](auto& inside) { return isThere(PointOf(inside._vertex)); });
 }
 
+void QORMultiLayerTransitionZone::RemoveLimitPoints(const std::set<const QORTrZoneLimitPoint*>& iPoints) {
+  std::erase_if(_limitPoints, [&](const auto& point) { return iPoints.count(point.get()); });
+}
+void QORMultiLayerTransitionZone::RemoveInsideVertices(const std::set<const QORTrZoneInsideVertex*>& iVertices) {
+  std::erase_if(_insideVertices, [&](const auto& inside) { return iVertices.count(inside.get()); });
+}
+
+void QORMultiLayerTransitionZone::GetNbPoints(const QORListPtrQORMultiLayerTransitionZone& iZones, int& oLimitPoints,
+                                              int& oInsideVertices, int* oAdditionalPoints) {
+  oLimitPoints = oInsideVertices = 0;
+  if (oAdditionalPoints) *oAdditionalPoints = 0;
+  for (const QORMultiLayerTransitionZone* zone : iZones) {
+    oLimitPoints += zone->GetNbLimitPoints(), oInsideVertices += zone->GetNbInsideVertices();
+    if (oAdditionalPoints) *oAdditionalPoints += zone->GetNbAdditionalPoints();
+  }
+}
+
 // ------------------------------------------------------------------ checks
 
 namespace {

@@ -11,7 +11,14 @@
 #include "Topology/ShapeUtilities.h"
 
 void QORMultiLayerTopoBuilderImpl::JustAfterRunPersistentOperator() {
-  if (IsPolygonPointTraceMode() && !QORVUXIsUnderQWT::IsUnderQWT()) CreateDebugPolygonPointBodies();
+  if (QORVUXIsUnderQWT::IsUnderQWT()) return;
+  if (IsPolygonPointTraceMode()) CreateDebugPolygonPointBodies();
+  if (!IsDebugOutputOn()) return;
+  for (const QORMLOLayerInfoForMLR& layer : layers) {
+    QORUnicodeString name;
+    layer.GetLayerName(name);
+    _topoData->CreateInputVectorFieldBody(layer.GetLayerID(), name, GetFactory());
+  }
 }
 
 // How the layer lies round a point, roughly: for each polygon that has one there a triangle between its sides, or two

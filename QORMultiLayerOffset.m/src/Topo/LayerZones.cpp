@@ -3,6 +3,7 @@
 
 #include "Harness/Queries.h"
 #include "Layers/LayerMaker.h"
+#include "MultiLayer/OffsetUtilities.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORMultiLayerTopoBuilderImpl.h"
 #include "QORTopTransitionZoneOpe.h"
@@ -20,9 +21,13 @@ constexpr double kLeastStep = 0.1;  // less counts as the same height
 
 /// Whether two faces go on in each other, bent by less than 45 degrees.
 bool GoesOn(QOREdge* iEdge, const QORListPtrQORFace& iPair) {
-  double angle = 0;
-  QORTopTools::LocalAngleComputation(iEdge, iPair[1], iPair[2], 0.5, angle);
-  return std::abs(angle - QORPI) < QORPI / 4;
+  QORCrvLimits limits;
+  QORCrvParam middle;
+  iEdge->GetLimits(limits), middle.SetParam(0.5, limits);
+  unsigned char isSo = 0;
+  QORMultiLayerOffsetUtilities::EvalFaceFaceContinuityOnEdgeAtPoint(middle, iEdge, iPair[1], iPair[2], QORPI / 4,
+                                                                    QORTopData(), isSo);
+  return isSo;
 }
 
 }  // namespace
@@ -127,7 +132,9 @@ void Impl::CreateTransitionZones(size_t iFirst) {
       double height = 0;
       for (const MLOLayerStep& step : _zoneRecords[end].steps)
         low.AppendUnique(step.low), edges.Append(step.edge), height = std::max(height, step.height);
-      const double length = type == QORMLHorizontalZone ? creaseLength : QORMLOZoneLength(height, _modelSize);
+      const double length = type == QORMLHorizontalZone ? creaseLength
+                            : zoneLength >= 0           ? zoneLength
+                                                        : QORMLOZoneLength(height, _modelSize);
       const long status = dividesFaces ? zones->AppendWithStepHeight(low, edges, height, type)
                                        : zones->Append(low, edges, length, type);
       if (status == S_OK) accepted.push_back(end);

@@ -1,5 +1,7 @@
 #include "QORMultiLayerTopoBuilderOpe.h"
 
+#include <cmath>
+
 #include "QORMultiLayerTopoBuilderImpl.h"
 
 QORVUXImplementMetaClass(QORMultiLayerTopoBuilderOpe, QORPersistentOperator);
@@ -18,6 +20,11 @@ long QORMultiLayerTopoBuilderOpe::AppendLayerInfo(const QORMLOLayerInfoForMLR& i
 }
 long QORMultiLayerTopoBuilderOpe::AppendLayerConnection(const QORMLOLayerConnection& iConnection) {
   _implementation->connections.push_back(iConnection);
+  return S_OK;
+}
+long QORMultiLayerTopoBuilderOpe::SetZoneLength(double iLength) {
+  if (!(iLength > 0) || !std::isfinite(iLength)) return E_FAIL;
+  _implementation->zoneLength = iLength;
   return S_OK;
 }
 long QORMultiLayerTopoBuilderOpe::GetTopoResult(QORMultiLayerTopoResultImpl*& oResult) const {

@@ -15,6 +15,9 @@
 #include "MultiLayer/ProjectPilot.h"
 #include "Operators/ParallelRow.h"
 #include "QORMultiLayerOffsetMessages.h"
+#include "Topology/Debug.h"
+#include "Topology/Places.h"
+#include "Topology/Queries.h"
 #include "Topology/RecordFields.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -69,18 +72,26 @@ QORListPtrQORFace FacesAt(QOREdge* iEdge, QORBody* iBody) {
   return faces;
 }
 
-/// Whether a place lies on the far side of the end of the layer, round which the skin goes on.
-bool IsBehind(const QORMathPoint& iPlace, const QORTrZoneTarget& iTarget) {
-  QORPCurve* const curve = iTarget.edge->GetPCurve(iTarget.face);
+/// Square to an edge, over one of its faces; no way where the edge does not lie on the face.
+QORMathVector WayInwards(QOREdge* iEdge, const QORCrvParam& iPlace, QORFace* iFace) {
+  QORPCurve* const curve = iEdge->GetPCurve(iFace);
   QORCrvParam onCurve;
   QORSurParam onFace;
   QORMathVector normal, along;
-  if (!curve || iTarget.edge->ConvertParam(iTarget.param, curve, onCurve) < 0 || !curve->EvalUV(onCurve, onFace))
-    return false;
-  iTarget.face->EvalNormal(onFace, normal), iTarget.edge->EvalTangent(iTarget.param, along);
-  // Faces lie on the left of their loops.
-  const QORMathVector inwards = (normal ^ along) * (iTarget.edge->GetSide(iTarget.face) == -1 ? -1 : 1);
-  return (iPlace - iTarget.point) * inwards < -QORResolution;
+  if (!curve || iEdge->ConvertParam(iPlace, curve, onCurve) < 0 || !curve->EvalUV(onCurve, onFace)) return {};
+  iFace->EvalNormal(onFace, normal), iEdge->EvalTangent(iPlace, along);
+  return (normal ^ along) * (iEdge->GetSide(iFace) == -1 ? -1 : 1);  // faces lie on the left of their loops
+}
+
+/// Whether a place lies on the far side of the end of the layer, round which the skin goes on.
+bool IsBehind(const QORMathPoint& iPlace, const QORTrZoneTarget& iTarget) {
+  return (iPlace - iTarget.point) * WayInwards(iTarget.edge, iTarget.param, iTarget.face) < -QORResolution;
+}
+
+bool AreJoined(QORFace* iOne, QORFace* iOther) {
+  QORListPtrQORCell edges;
+  iOne->GetCells(1, edges);
+  return std::any_of(edges.begin(), edges.end(), [&](QORCell* edge) { return edge->CastToEdge()->Bounds(iOther); });
 }
 
 template <class Point>
@@ -245,36 +256,60 @@ long Data::AdaptOffsetValue() {
   return E_FAIL;
 }
 
+bool Data::HasBorder() const {
+  constexpr double kLeastSlope = 7.5;  // lengths of a zone in heights of its step: a longer one needs no border
+  const bool isFlat = inputValueType == StepHeight && kLeastSlope * stepHeight <= GetOffsetValue();
+  return trZoneType != QORMLHorizontalZone && !isFlat;
+}
+
+/// A line that lies opposite to an end of the wire all along.
+bool Data::RunsRoundAnEnd(QORBody* iLine, const MovingWire& iWire) const {
+  QORListPtrQORVertex vertices;
+  for (QOREdge* edge : iWire.edges) vertices.Append(edge->GetStartVertex()), vertices.Append(edge->GetEndVertex());
+  const auto isEnd = [&](QORVertex* vertex) { return std::count(vertices.begin(), vertices.end(), vertex) == 1; };
+  const QORListPtrQOREdge edges = iLine->GetEdges();
+  return std::all_of(edges.begin(), edges.end(), [&](QOREdge* edge) {
+    QORMathPoint middle;
+    QORTopTools::EvalMiddle(edge, middle);
+    Foot nearest;
+    for (QOREdge* own : iWire.edges)
+      if (const Foot foot = FootOn(own, middle); foot.distance < nearest.distance) nearest = foot;
+    return nearest.vertex && isEnd(nearest.vertex);
+  });
+}
+
 long Data::ComputeParallelWires() {
   constexpr int kMostEdges = 3;
-  constexpr double kLeastSlope = 7.5;  // lengths of a zone in heights of its step: a longer one needs no border
+  if (!HasBorder()) return E_FAIL;
   const double length = GetOffsetValue();
-  const bool isFlat = inputValueType == StepHeight && kLeastSlope * stepHeight <= length;
-  if (trZoneType == QORMLHorizontalZone || isFlat) return E_FAIL;
   for (const MovingWire& wire : _movingWires) {
     if (wire.edges.Size() > kMostEdges) continue;
     QORListPtrQORCell edges;
     edges.Append(wire.edges);
     QORTopParallelRow row(_layer->GetFactory(), QORTopData(), _smoothArea, _scratch->Extract(_smoothArea, edges),
                           {{length}, {-length}});
-    row.SetRoundEnds(true);
+    row.SetRoundEnds(HasRoundEnds());
     if (QORTry([&] { row.Run(); })) continue;
     for (row.BeginningResult(); row.NextResult();)
-      if (QORBody* const line = row.GetResult(nullptr)) _parallelWires.Append(line);
+      if (QORBody* const line = row.GetResult(nullptr)) {
+        const bool isDropped = DropsRoundLines() && RunsRoundAnEnd(line, wire);
+        isDropped ? void(_layer->GetFactory()->Remove(line)) : _parallelWires.Append(line);
+      }
   }
   return _parallelWires.Size() ? S_OK : E_FAIL;
 }
 
 // ------------------------------------------------------------------ its points
 
-const char* Data::FillTransitionZone(QORMultiLayerTransitionZone& ioZone) const {
+const char* Data::FillTransitionZone(QORMultiLayerTransitionZone& ioZone, Missing& ioMissing) const {
   const char* missing = nullptr;
   ioZone.SetType(trZoneType);
   ioZone.SetParallelWireBodies(_parallelWires);
   for (const MovingWire& wire : _movingWires) {
-    if (!ComputeInsideVertices(wire, ioZone)) missing = QORTrZoneInsideVertexFailure;
-    if (!ComputeLimitPoints(wire, ioZone)) missing = QORTrZoneLimitPointFailure;
-    ComputeAdditionalPoints(ioZone);
+    if (!ComputeInsideVertices(wire, ioZone, ioMissing)) missing = QORTrZoneInsideVertexFailure;
+    if (!ComputeLimitPoints(wire, ioZone, ioMissing)) missing = QORTrZoneLimitPointFailure;
+    RemovePointsOfDetachedFaces(wire, ioZone);
+    ComputeAdditionalPoints(ioZone, ioMissing);
   }
   return missing;
 }
@@ -310,7 +345,8 @@ QORTrZoneTarget Data::ProjectOnMovingWire(const QORMathPoint& iPoint, const Movi
   return target;
 }
 
-bool Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
+bool Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone,
+                                 Missing& ioMissing) const {
   bool areAllTold = true, isAnyThere = false;
   const char* const level = QORGetEnv("QORTrZ_IVNegativeDistance");
   const bool areSidesTold = level && !std::strcmp(level, "1");
@@ -326,7 +362,7 @@ bool Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitio
     if (distance <= _tolerance || distance > GetOffsetValue() + _tolerance || ioZone.FindInsideVertex(vertex)) continue;
     QORTrZoneTarget target = ProjectOnMovingWire(place, iWire);
     if (!target.face) {
-      areAllTold = false;
+      areAllTold = false, ioMissing.insideVertices++;
       continue;
     }
     if (areSidesTold && IsBehind(place, target)) target.distance = -target.distance;
@@ -348,26 +384,70 @@ bool Data::ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitio
   return areAllTold && (!isAnyThere || ioZone.GetNbInsideVertices());
 }
 
-bool Data::ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
-  bool areAllTold = true;
+// Edges between two faces, too. One that runs along the end of the zone does not cross it.
+bool Data::ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone, Missing& ioMissing) const {
+  const int before = ioMissing.limitPoints;
   constexpr int kSteps = 50;
   const double length = GetOffsetValue();
-  QORListPtrQOREdge border;
-  QORGMLumoShapeUtilities::GetBorders(iWire.faces, border);
-  for (QOREdge* edge : border) {
+  QORListPtrQOREdge edges;
+  QORGMLumoShapeUtilities::GetEdgesFromFaces(iWire.faces, edges);
+  for (QOREdge* edge : edges) {
     if (inputEdges.Locate(edge)) continue;
     QORCrvLimits limits;
     edge->GetLimits(limits);
-    double before = 0, beyond = 0;
+    double last = 0, beyond = 0;  // where it was clearly inside or outside, and by how much
     for (int i = 0; i <= kSteps; i++) {
       const double at = limits.GetLow().GetParam() + i * limits.GetLength() / kSteps,
                    here = DistanceAt(edge, at) - length;
-      if (i && (here > 0) != (beyond > 0))
-        areAllTold &= ComputeLimitPointOnEdge(edge, here > 0 ? before : at, here > 0 ? at : before, ioZone);
-      before = at, beyond = here;
+      if (std::abs(here) <= _tolerance) continue;
+      if (here * beyond < 0)
+        ioMissing.limitPoints += !ComputeLimitPointOnEdge(edge, here > 0 ? last : at, here > 0 ? at : last, ioZone);
+      last = at, beyond = here;
     }
   }
-  return areAllTold;
+  return ioMissing.limitPoints == before;
+}
+
+// Distances over the layer also lead through corners at which faces only touch each other: there the layer does not run
+// down.
+void Data::RemovePointsOfDetachedFaces(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const {
+  QORListPtrQORFace touched;
+  const auto touch = [&](const QORListPtrQORFace& faces) {
+    for (QORFace* face : faces)
+      if (iWire.faces.Locate(face)) touched.AppendUnique(face);
+  };
+  for (QORFace* face : inputFaces)
+    if (iWire.faces.Locate(face)) touched.AppendUnique(face);
+  for (int i = 1; i <= ioZone.GetNbLimitPoints(); i++) touch(ioZone.GetLimitPoint(i)->GetBoundedFaces());
+  for (int i = 1; i <= ioZone.GetNbInsideVertices(); i++) touch(ioZone.GetInsideVertex(i)->GetBoundedFaces());
+  QORListPtrQORFace detached;
+  while (touched.Size()) {
+    QORListPtrQORFace group;
+    group.Append(touched[1]), touched.Remove(group);
+    for (int i = 1; i <= group.Size(); i++) {
+      QORListPtrQORFace beside;
+      for (QORFace* face : touched)
+        if (AreJoined(group[i], face)) beside.Append(face);
+      group.Append(beside), touched.Remove(beside);
+    }
+    if (std::none_of(group.begin(), group.end(), [&](QORFace* face) { return inputFaces.Locate(face); }))
+      detached.Append(group);
+  }
+  if (!detached.Size()) return;
+  const auto isDetached = [&](const QORTrZonePoint& point) {
+    const QORListPtrQORFace& faces = point.GetBoundedFaces();
+    return faces.Size() &&
+           std::all_of(faces.begin(), faces.end(),
+                       [&](QORFace* face) { return detached.Locate(face) || !iWire.faces.Locate(face); }) &&
+           std::any_of(faces.begin(), faces.end(), [&](QORFace* face) { return detached.Locate(face); });
+  };
+  std::set<const QORTrZoneLimitPoint*> points;
+  std::set<const QORTrZoneInsideVertex*> vertices;
+  for (int i = 1; i <= ioZone.GetNbLimitPoints(); i++)
+    if (isDetached(*ioZone.GetLimitPoint(i))) points.insert(ioZone.GetLimitPoint(i));
+  for (int i = 1; i <= ioZone.GetNbInsideVertices(); i++)
+    if (isDetached(*ioZone.GetInsideVertex(i))) vertices.insert(ioZone.GetInsideVertex(i));
+  ioZone.RemoveLimitPoints(points), ioZone.RemoveInsideVertices(vertices);
 }
 
 /// Between a place of an edge within the zone and one beyond it.
@@ -409,26 +489,58 @@ std::vector<Data::Joining> Data::FindJoiningEdges(const QORMultiLayerTransitionZ
 }
 
 // The corner of the wire has a place on the edge opposite.
-void Data::ComputeAdditionalPoints(QORMultiLayerTransitionZone& ioZone) const {
+void Data::ComputeAdditionalPoints(QORMultiLayerTransitionZone& ioZone, Missing& ioMissing) const {
   for (const Joining& pair : FindJoiningEdges(ioZone)) {
     QORListPtrQORVertex corners;
     QORGMLumoShapeUtilities::GetCommonVertices(pair.targets[0], pair.targets[1], corners);
     const auto wire = std::find_if(_movingWires.begin(), _movingWires.end(),
                                    [&](const MovingWire& one) { return one.edges.Locate(pair.targets[0]); });
     if (wire != _movingWires.end())
-      for (QORVertex* corner : corners) ComputeAdditionalPoint(*wire, pair.edge, corner, ioZone);
+      for (QORVertex* corner : corners)
+        ioMissing.additionalPoints += !ComputeAdditionalPoint(*wire, pair.edge, corner, ioZone);
   }
 }
 
-void Data::ComputeAdditionalPoint(const MovingWire& iWire, QOREdge* iEdge, QORVertex* iCorner,
+bool Data::ComputeAdditionalPoint(const MovingWire& iWire, QOREdge* iEdge, QORVertex* iCorner,
                                   QORMultiLayerTransitionZone& ioZone) const {
   QORMathPoint place;
   iCorner->GetMathPoint(place);
   const Foot foot = FootOn(iEdge, place);
-  if (ioZone.HasPointAt(foot.point, _tolerance)) return;
+  if (ioZone.HasPointAt(foot.point, _tolerance)) return true;
   const QORListPtrQORFace faces = FacesAt(iEdge, _layer);
   QORTrZoneAdditionalPoint* const point = ioZone.AddAdditionalPoint(foot.point);
   point->SetHVEdge(iEdge, foot.param, faces);
-  point->SetTargetEdge(ProjectOnMovingWire(foot.point, iWire));
   AddParamsOnFaces(*point, iEdge, foot.param, faces);
+  return point->SetTargetEdge(ProjectOnMovingWire(foot.point, iWire)) == S_OK;
+}
+
+// ------------------------------------------------------------------ to look at
+
+void Data::NameDebugBodies() const {
+  QORGeoFactory* const factory = _layer->GetFactory();
+  const auto show = [&](const QORAnyCells& cells, const char* name) {
+    QORBodyPutName(QORCreatePlace(factory, cells), name);
+  };
+  for (const MovingWire& wire : _movingWires)
+    show(wire.edges, "MovingWire_TrZone"), show(wire.faces, "SupportShell_TrZone");
+  for (QORBody* line : _parallelWires) QORBodyPutName(line, "ParallelWire_TrZone");
+  show(_smoothArea->GetFaces(), "SmoothArea_TrZone");
+  if (_conceptFilletFaces.Size()) show(_conceptFilletFaces, "Concept Fillet Body (For Debug)");
+}
+
+void Data::ShowInputCoverage() const {
+  for (QOREdge* edge : inputEdges) {
+    const auto face =
+        std::find_if(inputFaces.begin(), inputFaces.end(), [&](QORFace* one) { return edge->Bounds(one); });
+    if (face == inputFaces.end()) continue;
+    QORCrvLimits limits;
+    QORCrvParam middle;
+    QORMathPoint from;
+    edge->GetLimits(limits), middle.SetParam(0.5, limits), edge->GetCurve()->EvalPoint(middle, from);
+    const QORMathVector way = WayInwards(edge, middle, *face) * GetOffsetValue();
+    QORGeoFactory* const factory = edge->GetFactory();
+    if (way.Norm() > QORResolution)
+      QORkyvUtilDebug::PutNameAndColorOnBody(factory->CreateWireBody(factory->CreateLine(from, from + way)),
+                                             "Coverage_TrZone", 15, 15, 0);
+  }
 }

@@ -32,9 +32,18 @@ class QORMultiLayerTransitionZoneData {
   /// One wire for each shell of the smooth area.
   long ComputeMovingWires();
   long AdaptOffsetValue();  // E_FAIL: the smooth area ends within the zone
+  /// Its border is a line of the layer; else it ends at a crease, or rises too slowly for it to matter.
+  bool HasBorder() const;
   virtual long ComputeParallelWires();
+  struct Missing {  // points that have no place or nothing opposite
+    int limitPoints = 0, insideVertices = 0, additionalPoints = 0;
+  };
   /// Null, or the message that tells which of its points are missing.
-  const char* FillTransitionZone(QORMultiLayerTransitionZone& ioZone) const;
+  const char* FillTransitionZone(QORMultiLayerTransitionZone& ioZone, Missing& ioMissing) const;
+
+  // For who looks how zones are made: bodies in the factory, while the steps know their results.
+  void NameDebugBodies() const;
+  void ShowInputCoverage() const;  // how far the length reaches from the middle of each edge
 
   /// What the steps made goes, but for the parallel wires.
   void Clean();
@@ -44,7 +53,9 @@ class QORMultiLayerTransitionZoneData {
   virtual bool StopsAtEnds() const { return true; }
   virtual bool StopsAtConceptFillets() const { return true; }
   virtual bool HasWireForEachShell() const { return true; }
-  virtual bool ShortensZones() const { return true; }  // that are too long, where that is asked for
+  virtual bool ShortensZones() const { return true; }     // that are too long, where that is asked for
+  virtual bool HasRoundEnds() const { return true; }      // its border goes on round the ends of the edges
+  virtual bool DropsRoundLines() const { return false; }  // those that run round an end alone
 
  private:
   struct MovingWire {
@@ -52,17 +63,19 @@ class QORMultiLayerTransitionZoneData {
     QORListPtrQORFace faces;  // of the shell that holds them
   };
   QORTrZoneTarget ProjectOnMovingWire(const QORMathPoint& iPoint, const MovingWire& iWire) const;
+  bool RunsRoundAnEnd(QORBody* iLine, const MovingWire& iWire) const;
   // False: one has no place, or (of vertices) there are some, but none of them in the zone.
-  bool ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
-  bool ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
+  bool ComputeInsideVertices(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone, Missing& ioMissing) const;
+  bool ComputeLimitPoints(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone, Missing& ioMissing) const;
+  void RemovePointsOfDetachedFaces(const MovingWire& iWire, QORMultiLayerTransitionZone& ioZone) const;
   QORCrvParam BisectLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar) const;
   bool ComputeLimitPointOnEdge(QOREdge* iEdge, double iNear, double iFar, QORMultiLayerTransitionZone& ioZone) const;
   struct Joining {
     QOREdge *edge, *targets[2];
   };
   std::vector<Joining> FindJoiningEdges(const QORMultiLayerTransitionZone& iZone) const;
-  void ComputeAdditionalPoints(QORMultiLayerTransitionZone& ioZone) const;
-  void ComputeAdditionalPoint(const MovingWire& iWire, QOREdge* iEdge, QORVertex* iCorner,
+  void ComputeAdditionalPoints(QORMultiLayerTransitionZone& ioZone, Missing& ioMissing) const;
+  bool ComputeAdditionalPoint(const MovingWire& iWire, QOREdge* iEdge, QORVertex* iCorner,
                               QORMultiLayerTransitionZone& ioZone) const;
   double DistanceAt(QOREdge* iEdge, double iParam) const;
 

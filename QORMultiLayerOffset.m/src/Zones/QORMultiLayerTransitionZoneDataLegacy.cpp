@@ -1,5 +1,8 @@
 #include "Zones/QORMultiLayerTransitionZoneDataLegacy.h"
 
+#include <cstring>
+
+#include "Base/System.h"
 #include "MultiLayer/ProjectPilot.h"
 
 using Data = QORMultiLayerTransitionZoneDataLegacy;
@@ -29,6 +32,15 @@ long Data::ComputeParallelWires() {
 }
 
 bool Data::StopsAtEnds() const { return _level >= QORVUXVersionLevel_TransitionZoneOpe_Level001; }
+// For who compares the first zones with and without the round ends of their borders.
+static bool IsSetTo(const char* iVariable, const char* iValue) {
+  const char* const text = QORGetEnv(iVariable);
+  return text && !std::strcmp(text, iValue);
+}
+bool Data::HasRoundEnds() const { return HasWireForEachShell() || !IsSetTo("QORTransitionZone_SphericalImpact", "0"); }
+bool Data::DropsRoundLines() const {
+  return !HasWireForEachShell() && IsSetTo("QORTransitionZone_MainSphericalImpact", "1");
+}
 bool Data::ShortensZones() const { return _level >= QORVUXVersionLevel_TransitionZoneOpe_Level002; }
 bool Data::HasWireForEachShell() const { return _level >= QORVUXVersionLevel_TransitionZoneOpe_Level001; }
 bool Data::StopsAtConceptFillets() const {

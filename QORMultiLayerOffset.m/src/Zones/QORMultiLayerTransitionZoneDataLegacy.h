@@ -13,6 +13,8 @@ class QORMultiLayerTransitionZoneDataLegacy : public QORMultiLayerTransitionZone
   bool StopsAtConceptFillets() const override;
   bool HasWireForEachShell() const override;
   bool ShortensZones() const override;
+  bool HasRoundEnds() const override;
+  bool DropsRoundLines() const override;
 
  private:
   const short _level;

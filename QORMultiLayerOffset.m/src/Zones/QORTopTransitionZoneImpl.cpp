@@ -5,8 +5,10 @@
 #include <map>
 
 #include "Base/Configuration.h"
+#include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Harness/Queries.h"
 #include "Layers/Laminate.h"
 #include "MultiLayer/DebugData.h"
 #include "MultiLayer/ProjectPilot.h"
@@ -39,6 +41,22 @@ bool IsSame(const QORMultiLayerTransitionZoneData& iOne, const QORMultiLayerTran
   return AreSameLists(iOne.inputEdges, iOther.inputEdges) && AreSameLists(iOne.inputFaces, iOther.inputFaces) &&
          std::abs(iOne.GetOffsetValue() - iOther.GetOffsetValue()) <= QORResolution &&
          std::abs(iOne.stepHeight - iOther.stepHeight) <= QORResolution;
+}
+
+QORListPtrQORMultiLayerTransitionZone ListOf(const QORTopTransitionZoneImpl::Zones& iZones) {
+  QORListPtrQORMultiLayerTransitionZone list;
+  for (auto& zone : iZones) list.Append(zone.get());
+  return list;
+}
+
+/// Whether records that are read show how far their zones reach.
+bool IsCoverageShown() { return QORGetEnv("QORMLOTrZoneCoverage") != nullptr; }
+
+void GetPlaces(const QORMultiLayerTransitionZone& iZone, std::vector<QORMathPoint>& ioLimits,
+               std::vector<QORMathPoint>& ioInside) {
+  for (int i = 1; i <= iZone.GetNbLimitPoints(); i++) iZone.GetLimitPoint(i)->GetPoint(ioLimits.emplace_back());
+  for (int i = 1; i <= iZone.GetNbInsideVertices(); i++)
+    iZone.GetInsideVertex(i)->GetVertex()->GetMathPoint(ioInside.emplace_back());
 }
 
 }  // namespace
@@ -83,7 +101,7 @@ double QORTopTransitionZoneImpl::GetZoneTolerance() const {
 // ------------------------------------------------------------------ the run
 
 int QORTopTransitionZoneImpl::RunPersistentOperator() {
-  _transitionZones.clear();
+  _transitionZones.clear(), _missing = {};
   for (size_t i = 0; i < _groups.size(); i++)
     if (!Compute(*_groups[i], unsigned(i) + 1) && _useLegacyData && !allowPartialResult) return int(E_FAIL);
   return 0;
@@ -120,9 +138,10 @@ bool QORTopTransitionZoneImpl::Compute(QORMultiLayerTransitionZoneData& ioGroup,
   }
   auto zone = std::make_unique<QORMultiLayerTransitionZone>(
       unsigned(_transitionZones.size()) + 1, iNumber, ioGroup.inputEdges, ioGroup.GetOffsetValue(), ioGroup.trZoneType);
-  if (const char* const missing = ioGroup.FillTransitionZone(*zone)) FailGroup(ioGroup, missing);
+  if (const char* const missing = ioGroup.FillTransitionZone(*zone, _missing)) FailGroup(ioGroup, missing);
+  if (AreStepsShown()) ioGroup.NameDebugBodies();
   ioGroup.Clean();
-  if (GetMLOProjectStatus(Pilot::TRZONE_QUALITY)) zone->SetStatus(status);
+  zone->SetStatus(status);
   if (_useLegacyData && !zone->GetNbInsideVertices() && !zone->GetNbLimitPoints()) {
     FailGroup(ioGroup, QORTrZoneEmptyZone);
     return false;
@@ -137,9 +156,8 @@ int QORTopTransitionZoneImpl::FindBorder(QORMultiLayerTransitionZoneData& ioGrou
     const bool fits = ioGroup.AdaptOffsetValue() == S_OK;
     return ioGroup.ComputeParallelWires() == S_OK ? Good : fits ? StepFailed : Both;
   }
-  if (!GetMLOProjectStatus(Pilot::MLO_BORDERWAVES) && !GetMLOProjectStatus(Pilot::POLYMORPH_DIVIDEFACES)) return Good;
   if (ioGroup.AdaptOffsetValue() != S_OK) return TooLong;
-  return ioGroup.ComputeParallelWires() == S_OK ? Good : StepFailed;
+  return !ioGroup.HasBorder() || ioGroup.ComputeParallelWires() == S_OK ? Good : StepFailed;
 }
 
 void QORTopTransitionZoneImpl::HangState(const QORMultiLayerTransitionZoneData& iGroup,
@@ -164,7 +182,13 @@ void QORTopTransitionZoneImpl::RequireDefinitionOfInputAndOutputObjects() {
 
 // ------------------------------------------------------------------ for who looks how zones are made
 
+// Tests of the harness have no one who looks, unless they ask for it.
+bool QORTopTransitionZoneImpl::AreStepsShown() const {
+  return IsDebugOutputOn() && (IsCoverageShown() || !QORVUXIsUnderQWT::IsUnderQWT());
+}
+
 void QORTopTransitionZoneImpl::JustAfterRunPersistentOperator() {
+  if (AreStepsShown()) ShowZones();
   if (GetMLOProjectStatus(Pilot::TRZONE_QUALITY)) DumpStatistics(QORVUXOutput::GetOut());
   if (GetMLOProjectStatus(Pilot::TRZONE_DEBUGOUTPUT)) CreateDebugBodies();
   if (GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE))
@@ -187,12 +211,14 @@ void QORTopTransitionZoneImpl::DumpStatistics(QORVUXOutput& ioOut) const {
             unfit =
                 int(std::count_if(_groups.begin(), _groups.end(), [](auto&one) { return one->CheckInput() != S_OK; }));
   int limits = 0, inside = 0, additional = 0;
-  for (auto& zone : _transitionZones)
-    limits += zone->GetNbLimitPoints(), inside += zone->GetNbInsideVertices(),
-        additional += zone->GetNbAdditionalPoints();
+  QORMultiLayerTransitionZone::GetNbPoints(ListOf(_transitionZones), limits, inside, &additional);
   ioOut << "CheckTrZone," << layerName << "," << made - partial << "," << partial << "," << all - made << "," << all
         << "," << unfit << "," << tooLong << "," << noBorder << ",0,0";  // impacts and splits are not needed here
-  for (const int points : {limits, inside, additional}) ioOut << "," << points << ",0," << points;
+  // A limit point without a face is there all the same, as an additional one with nothing opposite; a vertex is not.
+  for (const auto& [good, bad] :
+       {std::pair(limits - _missing.limitPoints, _missing.limitPoints), std::pair(inside, _missing.insideVertices),
+        std::pair(additional - _missing.additionalPoints, _missing.additionalPoints)})
+    ioOut << "," << good << "," << bad << "," << good + bad;
   ioOut << "\n";
 }
 
@@ -212,15 +238,49 @@ void QORTopTransitionZoneImpl::CreateDebugBodies() const {
   if (!edges.Size()) return;
   const QORUnicodeString tag = QORUnicodeString::BuildFromNum(int(edges[1]->GetPersistentTag()));
   QORPGMBodyPutName(QORCreatePlace(GetFactory(), edges), layerName + "_TrZ_ME_" + tag);
-  for (const auto& [kind, places] : points) {
-    QORListPtrQORBody bodies;
-    QORVertex* vertex = nullptr;
-    for (const QORMathPoint& place : places)
-      bodies.Append(QORkyvBodyUtil::CreateVertexBody(GetFactory(), place, vertex));
-    QORPGMBodyPutName(
-        QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(GetTopData().GetSoftwareConfiguration(), bodies),
-        layerName + kind + tag);
-    for (QORBody* body : bodies) GetFactory()->Remove(body);
+  for (const auto& [kind, places] : points) CreatePointsBody(places, layerName + kind + tag);
+}
+
+void QORTopTransitionZoneImpl::CreatePointsBody(const std::vector<QORMathPoint>& iPoints, const QORUnicodeString& iName,
+                                                const std::array<int, 3>& iColour) const {
+  if (iPoints.empty()) return;
+  QORListPtrQORBody bodies;
+  QORVertex* vertex = nullptr;
+  for (const QORMathPoint& place : iPoints)
+    bodies.Append(QORkyvBodyUtil::CreateVertexBody(GetFactory(), place, vertex));
+  QORkyvUtilDebug::PutNameAndColorOnBody(
+      QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(GetTopData().GetSoftwareConfiguration(), bodies), iName,
+      iColour[0], iColour[1], iColour[2]);
+  for (QORBody* body : bodies) GetFactory()->Remove(body);
+}
+
+// Each kind of points of each zone has a body and a colour of its own.
+void QORTopTransitionZoneImpl::ShowZones() const {
+  QORBodyPutName(QORCreatePlace(GetFactory(), GetInputBody()->GetFaces()), "Assembled Input Body");
+  for (auto& zone : _transitionZones) {
+    const QORUnicodeString prefix =
+        QORUnicodeString("TrZone#") + QORUnicodeString::BuildFromNum(int(zone->GetInputDataNumber()));
+    std::vector<QORMathPoint> limits, inside, opposite, additional;
+    GetPlaces(*zone, limits, inside);
+    for (int i = 1; i <= zone->GetNbInsideVertices(); i++)
+      opposite.push_back(zone->GetInsideVertex(i)->GetTargetEdge().point);
+    for (int i = 1; i <= zone->GetNbAdditionalPoints(); i++)
+      zone->GetAdditionalPoint(i)->GetPoint(additional.emplace_back());
+    CreatePointsBody(limits, prefix + "_LimitPoints", {10, 0, 15});
+    CreatePointsBody(inside, prefix + "_InsideVertices", {0, 10, 0});
+    CreatePointsBody(opposite, prefix + "_ProjectedVertices", {0, 0, 10});
+    CreatePointsBody(additional, prefix + "_AdditionalPoints", {15, 5, 5});
+  }
+}
+
+void QORTopTransitionZoneImpl::ShowReferenceZones() const {
+  for (auto& zone : _referenceZones) {
+    const QORUnicodeString prefix =
+        QORUnicodeString("Ref_TrZone#") + QORUnicodeString::BuildFromNum(int(zone->GetInputDataNumber()));
+    std::vector<QORMathPoint> limits, inside;
+    GetPlaces(*zone, limits, inside);
+    CreatePointsBody(limits, prefix + "_LimitPoints", {11, 9, 15});
+    CreatePointsBody(inside, prefix + "_InsideVertices", {9, 12, 0});
   }
 }
 
@@ -239,6 +299,8 @@ void QORTopTransitionZoneImpl::Describe(QORRecordFields& ioFields) {
   // Who looks for a fault may replay one group alone.
   const int only = ioFields.IsReading() ? GetMLOProjectLevel(Pilot::TRZONE_KEEPDATA) : 0;
   if (only >= 1 && only <= int(_groups.size())) _groups = {_groups[size_t(only) - 1]};
+  for (auto& group : _groups)
+    if (ioFields.IsReading() && IsCoverageShown()) group->ShowInputCoverage();
 }
 
 void QORTopTransitionZoneImpl::WriteOutput(QORVUXStream& ioStream) {
@@ -264,6 +326,7 @@ void QORTopTransitionZoneImpl::ReadOutput(QORVUXStream& ioStream) {
     }
   });
   _referenceZones = std::move(recorded);
+  if (IsCoverageShown()) ShowReferenceZones();
 }
 
 unsigned char QORTopTransitionZoneImpl::ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int) {
@@ -327,9 +390,7 @@ void QORTopTransitionZoneImpl::DumpSummary(const Zones& iZones, QORVUXOutput& io
                                        " STATUS : PARTIAL_2 : the offset value is too big\n",
                                        " STATUS : PARTIAL_3 : the offset value is too big and a sub-operator fails\n"};
   int inside = 0, limits = 0, additional = 0;
-  for (auto& zone : iZones)
-    inside += zone->GetNbInsideVertices(), limits += zone->GetNbLimitPoints(),
-        additional += zone->GetNbAdditionalPoints();
+  QORMultiLayerTransitionZone::GetNbPoints(ListOf(iZones), limits, inside, &additional);
   ioOut << kRule << "Number of KO InputData                  : " << int(_groups.size() - iZones.size())
         << "\nNumber of Transition Zone (OK, PARTIAL) : " << int(iZones.size())
         << "\nTotal Number of Inside Vertices         : " << inside
