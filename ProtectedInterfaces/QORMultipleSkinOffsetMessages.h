@@ -36,6 +36,8 @@ inline const QORMessageKey QORMultipleSkinOffsetShells("TopOpInMultipleSkinOffse
 inline const QORMessageKey QORMultipleSkinOffsetApart(
     "TopOpInWarningMultipleSkinOffset_WNG_8904",
     "These skins could only be offset one by one, and their offsets do not meet everywhere.");
+inline const QORMessageKey QORMultipleSkinOffsetGaps("TopOpInMultipleSkinOffsetGaps",
+                                                     "The offsets of the skins keep gaps along these edges.");
 inline const QORMessageKey QORMultipleSkinOffsetPartial(
     "TopOpInWarningMultiSkinOffsetPartialResult_WNG_8905",
     "These skins could not be offset and are missing in the result.");

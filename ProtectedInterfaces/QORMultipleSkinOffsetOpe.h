@@ -61,5 +61,9 @@ class QORExport QORMultipleSkinOffsetOpe : public QORPersistentOperator {
 };
 
 QORExport QORMultipleSkinOffsetOpe* QORCreateMultipleSkinOffsetOpe(QORGeoFactory* iFactory, const QORTopData& iData);
+
+struct QORExport QORkyvMSOBorderAnalysis {
+  static double AnalyseGap(QORBody*, QORBody*, int) { return 0; }  // it was never measured; kept for those who ask
+};
 QORExport QORMultipleSkinOffsetOpe* QORCreateMultipleSkinOffsetOpe(QORGeoFactory* iFactory, const QORTopData& iData,
                                                                    QORPersistentCellInfra& iInfra);

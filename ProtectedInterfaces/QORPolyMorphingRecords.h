@@ -52,6 +52,9 @@ class QORExport QORPMInputEdge {
   std::vector<const QORPMInputPoint*> GetSortedPoints() const;  // with both ends, along the curve
   void GetPointCouples(QORListValQORMathPoint& ioSources, QORListValQORMathPoint& ioTargets) const;
   bool IsDeformed(double iTolerance) const;  // a sample goes farther than this
+  /// Where places on the edge go, between the samples beside them. Others are left out.
+  void FindOffsetPositionOnCurve(const QORListValQORMathPoint& iPlaces, QORListValQORMathPoint& ioMoved) const;
+  bool CheckSegmentAngles(double iMost) const;  // whether no way from sample to sample turns by more
   void Describe(QORRecordFields& ioFields);
 
  private:

@@ -35,20 +35,27 @@ class QORExport QORTopPolyMorphingOpe : public QORPersistentOperator {
   // Instead: faces that follow samples of their edges. All are copied.
   long AppendInputFaces(const std::vector<const QORPMInputFace*>& iFaces);
   long AppendInputEdges(const std::vector<const QORPMInputEdge*>& iEdges);
+  /// Copied. Faces that follow their edges are cut along the borders of vertical zones, when the pilot's
+  /// POLYMORPH_DIVIDEFACES is on: so they may be flat on one side and run down on the other.
+  long AppendTransitionZones(const std::vector<const QORMultiLayerTransitionZone*>& iZones);
 
   void SetAllowPartialResult(unsigned char iOn);  // a face that fails is left out, with a warning
   void SetLayerName(const QORUnicodeString& iName);
   void SetLayerThickness(const double& iThickness);
+  /// Leaves a body for each crack of the result, named "ForQWT_" and the layer, from which the quality document of the
+  /// layers counts them. Tests of the harness always do.
+  void SetCheckForReplay(unsigned char iOn);
   /// An earlier run: when it has a result, that is taken.
   QORTopPolyMorphingContextFastRun* GetPolyMorphingContextForFastRun(unsigned char iCreate);
 
   void Dump(QORVUXOutput& ioOut) override;
   /// Its own block of a record, for a worker process, which gets the skin another way.
   void ReadInput(QORVUXStream& ioStream, short iLevel = 1, short iVersion = 1);
+  /// What it was told, for the record of an earlier run.
+  void WriteContextData(QORVUXStream& ioStream);
+  int CheckOutput(QORVUXOutput& ioOut) override;  // of a replay: also tells how good the result is
 
   // Accepted, without effect.
-  long AppendTransitionZones(const std::vector<const QORMultiLayerTransitionZone*>&) { return 0; }  // no face is cut
-  void SetCheckForReplay(unsigned char) {}
   void SetOperatorStepNumber(int, int) {}
 
  private:
@@ -64,6 +71,7 @@ QORExport QORTopPolyMorphingOpe* QORCreateTopPolyMorphingOpe(QORGeoFactory* iFac
 class QORExport QORTopPolyMorphingContextFastRunExt : public QORContextForFastRunExt {
  public:
   const char* GetType() override { return "PolyMorphingContextFastRun"; }
+  void WriteOperatorData(QORMathStream& ioStream) override;
   /// The run that the operator's result comes from becomes an earlier one.
   void TransferResultAttribute() override {
     if (HasOperator()) TransferFastRunAttribute(GetInterface()->GetOperator()->GetResult());

@@ -29,6 +29,7 @@ struct QORMorphingArea {
   QORListValQORMathPoint sources, targets;
   Type type = QORPolyMorphingInputData::NoChange;
   double offset = 0;
+  bool bendsByEdges = false;  // some of its edges have images of their own
   QORPersistentBody* result = nullptr;
   QORMLODebugAreaData quality;  // its number and time, and what else somebody has asked for
 

@@ -80,6 +80,9 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   void WriteOutput(QORVUXStream& ioStream) override;
   unsigned char ValidateOutput(QORVUXStream& ioStream, QORVUXOutput& ioOut, int iVersion) override;
 
+  /// For tests of the harness: how many corners the border of a variable skin has.
+  void TellSharpVertices(const Area& iArea) const;
+
   QORBody* failedTrims = nullptr;
 
  private:
@@ -91,6 +94,7 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   QORPersistentBody* OffsetTogether();
   QORPersistentBody* RunHVOOnGroup(QORPersistentBody* iShell, const Group& iGroup, double iReached);
   QORPersistentBody* RunGroups(Group& oApart);
+  QORPersistentBody* HealAndCheckGaps(QORPersistentBody* iWhole);
   void OffsetOneByOne(const Group& iGroup, QORListPtrQORPersistentBody& ioParts);
   QORPersistentBody* RunHybridVariableOffset(QORPersistentBody* iShell, const Group& iGroup, double iReached);
   /// The bodies as which the offset knows it.
@@ -113,6 +117,7 @@ class QORMultipleSkinOffsetImpl : public QORPersistentExtTopOperator, public QOR
   QORPersistentBody* Grow(QORPersistentBody* iOffset, const Borders& iBorders, double iLength);
   QORPersistentBody* RunStep(QORTopOperator& iStep, QORPersistentBody* iInput);
   double GetFarthest(QORPersistentBody* iOffset, const Borders& iBorders) const;
+  void CheckSelfIntersectingTrimBodies(const Area& iArea, int iNumber) const;
   void ComputeFailedAreasTrimWires();
   QORBody* FillFailedAreas();  // null: not all of them can be filled
   int RunMultipleSkinOffset();

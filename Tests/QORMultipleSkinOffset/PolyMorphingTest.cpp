@@ -6,13 +6,16 @@
 #include <functional>
 #include <map>
 
+#include "Base/Configuration.h"
 #include "Geometry/Curves.h"
 #include "MultiLayer/DebugData.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "MultiLayer/TransitionZone.h"
 #include "Operators/Assemble.h"
+#include "QORMSOUtilities.h"
 #include "QORTopPolyMorphingDeformationCheckerImpl.h"
 #include "QORTopPolyMorphingOpe.h"
+#include "QORTopTransitionZoneOpe.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OlderRecord.h"
@@ -291,6 +294,103 @@ TEST_F(PolyMorphing, HandsOutTheResultOfAnEarlierRun) {
     EXPECT_NEAR(Measures::Distance(morph->GetResult(), {50, 50, 5}), 0, 1e-6);
     EXPECT_TRUE(JournalIsComplete({skin}, morph->GetResult(), &journal));
   }
+}
+
+// Each is told apart, and told to lie a little higher than the last one: within 0.1 they are joined, else the quality
+// document counts the crack.
+TEST_F(PolyMorphing, NeighboursAreJoinedOrTheirCrackIsCounted) {
+  QORSoftwareConfiguration configuration;
+  const std::unique_ptr<QORMSOUtilities> utilities(QORCreateMSOUtilities(&configuration));
+  for (const double gap : {0.02, 0.09, 0.5}) {
+    SCOPED_TRACE(gap);
+    OneRun run;
+    QORListPtrQORBody sheets;
+    for (const double left : {0., 50.})
+      sheets.Append(Shapes::Sheet(&run.factory, {left, 0, 0}, {50, 0, 0}, {0, 100, 0}));
+    QORBody* const skin = run.Result(QORCreateNewTopAssemble(&run.factory, QORTopData(), sheets));
+    const std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(&run.factory, run.data, skin));
+    for (const double left : {0., 50.}) {
+      QORListPtrQORFace face;
+      QORListValQORMathPoint sources, targets;
+      face.Append(Shapes::FaceAt(skin, {left + 25, 50, 0}));
+      for (const double x : {0., 50.})
+        for (const double y : {0., 100.})
+          sources.Append({left + x, y, 0}), targets.Append({left + x, y, 5 + (left > 0 ? gap : 0)});
+      morph->AppendDeform(face, sources, targets);
+    }
+    morph->SetLayerName("Ply"), morph->SetCheckForReplay(1);
+    morph->Run();
+    const bool isWhole = gap < 0.1;
+    EXPECT_EQ(morph->GetResult()->GetNbDomains(), isWhole ? 1 : 2);
+    const QORMLOLayerInfo layer(morph->GetResult(), "Ply", 1);
+    QORUnicodeString text;
+    utilities->CreateKQIJsonString(std::vector<const QORMLOLayerInfo*>{&layer}, text);
+    EXPECT_EQ(text.SearchSubString("\"NbCracks\": 0") >= 0, isWhole) << text.CastToCharPtr();
+  }
+}
+
+// It hands out the earlier result again, not what it was told.
+TEST_F(PolyMorphing, ARunOnAnEarlierResultReplaysAlike) {
+  QORBody* const skin = TwoSheets();
+  const auto lift = [](double height) {
+    return [height](const QORMathPoint& p) { return p + QORMathVector(0, 0, height); };
+  };
+  QORVUXJournalList earlier, journal;
+  data = QORTopData(nullptr, &earlier);
+  const auto first = Morph(skin, lift(5));
+  first->Run();
+  data = QORTopData(nullptr, &journal);
+  for (const bool byEdges : {false, true}) {
+    SCOPED_TRACE(byEdges);
+    const auto morph = Morph(skin, lift(9), byEdges);
+    morph->GetPolyMorphingContextForFastRun(1)->AddOldResult(first->GetResult(), &earlier, nullptr);
+    EXPECT_TRUE(ReplaysAlike(*morph));
+    EXPECT_NEAR(Measures::Distance(morph->GetResult(), {25, 50, 5}), 0, 1e-6);
+  }
+}
+
+// The left edge is lifted by 4, the border of a zone 20 wide beside it stays with the rest: cut there, the face runs
+// down within the zone and is flat beyond it. Whole, it would swing beneath the skin.
+TEST_F(PolyMorphing, FacesAreCutWhereZonesEnd) {
+  QORBody* const plate = Shapes::Sheet(&factory, {0, 0, 0}, {80, 0, 0}, {0, 40, 0});
+  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&factory, QORTopData(), plate));
+  QORListPtrQOREdge end;
+  end.Append(Shapes::EdgeAt(plate, {0, 20, 0}));
+  zones->Append(plate->GetFaces(), end, 20, QORMLVerticalZone);
+  zones->Run();
+  QORListPtrQORMultiLayerTransitionZone found;
+  zones->GetTransitionZones(found);
+  ASSERT_EQ(found.Size(), 1);
+  const Goal ramp = [](const QORMathPoint& p) { return p + QORMathVector(0, 0, std::max(0., 4 - p[0] / 5)); };
+  SetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_DIVIDEFACES, 1);
+  const auto morph = Morph(plate, ramp, true);
+  morph->AppendTransitionZones({found[1]});
+  EXPECT_TRUE(ReplaysAlike(*morph));
+  SetMLOProjectToDefaultLevel(QORMLOProjectPilot::POLYMORPH_DIVIDEFACES);
+  QORBody* const result = morph->GetResult();
+  ASSERT_NE(result, nullptr);
+  EXPECT_EQ(result->GetFaces().Size(), 2);
+  EXPECT_EQ(result->GetNbDomains(), 1);
+  EXPECT_NEAR(Measures::Area(result), 40 * (std::hypot(20, 4) + 60), 0.05);
+}
+
+// Two sheets whose common edge is bent up by 3 in its middle. Edges may go onto smooth lines as wholes.
+TEST_F(PolyMorphing, EdgesMayBendAsWholes) {
+  const Goal arch = [](const QORMathPoint& p) {
+    return p + QORMathVector(0, 0, 3 * std::sin(p[1] * QORPI / 100) * (1 - std::abs(p[0] - 50) / 50));
+  };
+  double areas[2];
+  for (const int level : {0, 1}) {
+    SetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_MARSHDEFINE, level);
+    const auto morph = Morph(TwoSheets(), arch, true);
+    morph->Run();
+    ASSERT_NE(morph->GetResult(), nullptr);
+    EXPECT_EQ(morph->GetResult()->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Distance(morph->GetResult(), {50, 50, 3}), 0, 0.01);
+    areas[level] = Measures::Area(morph->GetResult());
+  }
+  SetMLOProjectToDefaultLevel(QORMLOProjectPilot::POLYMORPH_MARSHDEFINE);
+  EXPECT_NEAR(areas[1], areas[0], 0.5);
 }
 
 TEST_F(PolyMorphing, AFaceThatFailsMayBeLeftOut) {

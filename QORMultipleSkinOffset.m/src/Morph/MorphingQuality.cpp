@@ -1,13 +1,17 @@
 // How good a morphing is, for who studies many of them: figures on the common output and in files, bodies to look at.
 // Each has a switch of its own; POLYMORPH_QUALITY turns all of them on but the points themselves.
+#include <map>
+
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Harness/Queries.h"
+#include "MultiLayer/KQIResult.h"
 #include "Operators/Utilities.h"
 #include "Persistence/PersistentBodyTools.h"
 #include "QORTopPolyMorphingDeformationCheckerImpl.h"
 #include "QORTopPolyMorphingImpl.h"
 #include "Topology/Debug.h"
+#include "Topology/Places.h"
 #include "Topology/ShapeUtilities.h"
 
 using Pilot = QORMLOProjectPilot;
@@ -56,6 +60,24 @@ QORBody* CreateVectorFieldBody(QORGeoFactory* iFactory, const QORMorphingArea& i
   return all;
 }
 
+QORListPtrQOREdge GetEdgesOf(QORFace* iFace) {
+  QORListPtrQORCell cells;
+  QORListPtrQOREdge edges;
+  iFace->GetCells(1, cells);
+  for (QORCell* cell : cells) edges.Append(cell->CastToEdge());
+  return edges;
+}
+
+QORBody* CreatePointsBody(QORGeoFactory* iFactory, const std::vector<QORMathPoint>& iPoints) {
+  QORListPtrQORBody bodies;
+  QORVertex* vertex = nullptr;
+  for (const QORMathPoint& point : iPoints) bodies.Append(QORkyvBodyUtil::CreateVertexBody(iFactory, point, vertex));
+  if (!bodies.Size()) return nullptr;
+  QORBody* const all = QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(nullptr, bodies);
+  for (QORBody* body : bodies) iFactory->Remove(body);
+  return all;
+}
+
 /// Each source shows its place in the list.
 void AnnotateVectorFieldPoints(QORBody* ioField, const QORMorphingArea& iArea) {
   QORListPtrQORCell vertices;
@@ -73,6 +95,7 @@ void AnnotateVectorFieldPoints(QORBody* ioField, const QORMorphingArea& iArea) {
 
 void QORTopPolyMorphingImpl::CreateDebugBodies() const {
   if (!GetMLOProjectStatus(Pilot::POLYMORPH_SHOW_FIELD) || QORVUXIsUnderQWT::IsUnderQWT()) return;
+  ShowInputs();
   for (const QORMorphingArea& area : _areas) {
     QORRawCollint all;
     for (int i = 1; i <= area.sources.Size(); i++) all.Append(i);
@@ -84,13 +107,48 @@ void QORTopPolyMorphingImpl::CreateDebugBodies() const {
   }
 }
 
+/// Faces and edges as they were told and as they are morphed, and the zones.
+void QORTopPolyMorphingImpl::ShowInputs() const {
+  const auto show = [&](const QORAnyCells& cells, const char* suffix) {
+    QORBodyPutName(QORCreatePlace(GetFactory(), cells), layerName + suffix);
+  };
+  QORListPtrQORFace told, morphed;
+  for (const QORPMInputFace& face : inputFaces) told.AppendUnique(face.GetFace());
+  for (const QORMorphingArea& area : _areas)
+    for (QORCell* face : area.faces) morphed.AppendUnique(face->CastToFace());
+  QORListPtrQOREdge edges, ends;
+  for (QORFace* face : morphed)
+    for (QOREdge* edge : GetEdgesOf(face))
+      if (_samples && _samples->Find(edge)) edges.AppendUnique(edge);
+  if (told.Size()) show(told, "_PMInputFaces");
+  if (morphed.Size()) show(morphed, "_PMFaces");
+  if (edges.Size()) show(edges, "_PMEdges");
+  if (_samples && _samples->GetMarshVertices().Size()) show(_samples->GetMarshVertices(), "_KeepTangencyVertices");
+  std::map<const char*, std::vector<QORMathPoint>> points;
+  QORListPtrQORBody borders;
+  for (const auto& zone : transitionZones) {
+    ends.Append(zone->GetInputEdges()), zone->GetParallelWires(borders);
+    for (int i = 1; i <= zone->GetNbLimitPoints(); i++)
+      zone->GetLimitPoint(i)->GetPoint(points["_TrZ_LP"].emplace_back());
+    for (int i = 1; i <= zone->GetNbInsideVertices(); i++)
+      zone->GetInsideVertex(i)->GetVertex()->GetMathPoint(points["_TrZ_IV"].emplace_back());
+    for (int i = 1; i <= zone->GetNbAdditionalPoints(); i++)
+      zone->GetAdditionalPoint(i)->GetPoint(points["_TrZ_AP"].emplace_back());
+  }
+  if (ends.Size()) show(ends, "_TrZ_ME");
+  if (borders.Size())
+    QORBodyPutName(QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(nullptr, borders),
+                   layerName + "_TrZ_ParallelWire");
+  for (const auto& [suffix, places] : points)
+    if (QORBody* const body = CreatePointsBody(GetFactory(), places)) QORBodyPutName(body, layerName + suffix);
+}
+
 void QORTopPolyMorphingImpl::CheckDeformationVectors() {
   QORListPtrQORBody ways;
   QORListPtrQORFace bad;
   for (QORMorphingArea& area : _areas) {
     if (!area.result || area.type == Told::NoChange) continue;
-    QORPersistentBody* before =
-        QORTopLightUtil::CallExtractCells(GetInputPersistentBody(), area.faces, GetRunContext());
+    QORPersistentBody* before = QORTopLightUtil::CallExtractCells(_workingBody, area.faces, GetRunContext());
     if (!before) continue;
     QORTopPolyMorphingDeformationCheckerImpl check(before->GetBody(), area.result->GetBody(), GetFactory(), Data());
     (void)QORTry([&] {
@@ -127,15 +185,21 @@ void QORTopPolyMorphingImpl::DumpAreaKPI() const {
   }
 }
 
-void QORTopPolyMorphingImpl::CheckResult() {
+void QORTopPolyMorphingImpl::CheckResult(const Checks& iChecks) {
   QORVUXOutput& out = QORVUXOutput::GetOut();
-  if (IsAsked(Pilot::POLYMORPH_CRACKS))
+  if (iChecks.cracks && GetMLOProjectStatus(Pilot::CHECKLAYERS_CRACKS)) {
+    const std::unique_ptr<QORVUXJournalList> journal(CreateResultJournal(GetPersistentResultBody()));
+    const QORUnicodeString prefix(iChecks.isForReplay ? "ForQWT_" : "");
+    QORMLOCheckUtilities::CheckCracks(GetTopData().GetSoftwareConfiguration(), GetInputBody(), GetResult(),
+                                      journal.get(), prefix + layerName, nullptr, true);
+  } else if (iChecks.cracks) {
     QORkyvUtilDebugCheck::DetectMaxGapG0G1WithTrace(GetInputBody(), GetResult(), layerName, out, 100, 5);
-  if (IsAsked(Pilot::POLYMORPH_BIG_SLOPES))
+  }
+  if (iChecks.slopes)
     for (const QORMorphingArea& area : _areas)
       if (const int steep = area.GetNbBigSlopeVectors())
         out << layerName << ", Area#" << area.quality.number << ", big slopes: " << steep << "\n";
-  if (!IsAsked(Pilot::POLYMORPH_CROSSEDVECTORS) || QORVUXIsUnderQWT::IsUnderQWT()) return;
+  if (!iChecks.crossedVectors || QORVUXIsUnderQWT::IsUnderQWT()) return;
   QORListPtrQORBody fields;
   for (const QORMorphingArea& area : _areas) {
     QORRawCollint ranks;
@@ -165,11 +229,20 @@ void QORTopPolyMorphingImpl::TellCampaign() {
   QORMLODebugDumpPolyMorphSummaryOf(own, "");
 }
 
+int QORTopPolyMorphingImpl::CheckOutput(QORVUXOutput& ioOut) {
+  if (GetResult()) (void)QORTry([&] { CheckResult({true, true, true, false}); });
+  return QORPersistentExtTopOperator::CheckOutput(ioOut);
+}
+
 void QORTopPolyMorphingImpl::JustAfterRunPersistentOperator() {
   if (!mayUseWorker) return;  // who has sent this run to a worker tells
   const bool isQualityAsked = GetMLOProjectLevel(Pilot::POLYMORPH_QUALITY) != 0;
   // What is told of a result never takes it away.
-  if (GetResult()) (void)QORTry([&] { CheckResult(); });
+  const bool isForReplay =
+      GetMLOProjectStatus(Pilot::CHECKLAYERS_CRACKS) && (QORVUXIsUnderQWT::IsUnderQWT() || isCheckedForReplay);
+  const Checks checks{isForReplay || IsAsked(Pilot::POLYMORPH_CRACKS), IsAsked(Pilot::POLYMORPH_BIG_SLOPES),
+                      IsAsked(Pilot::POLYMORPH_CROSSEDVECTORS), isForReplay};
+  if (GetResult()) (void)QORTry([&] { CheckResult(checks); });
   if (GetResult() && IsAsked(Pilot::CHECKLAYERS_OFFSETABILITY)) (void)QORTry([&] { CheckDeformedOffsetability(); });
   if (_areas.size() && (isQualityAsked || (GetMLOProjectStatus(Pilot::RQE_INTERACTIVEDEBUGTRACE) &&
                                            GetMLOProjectLevel(Pilot::RQE_AUGMENTEDDUMPFORASSESSMENT))))

@@ -6,9 +6,11 @@
 #include "Geometry/Factory.h"
 #include "Harness/Queries.h"
 #include "MultiLayer/ProjectPilot.h"
+#include "Persistence/PersistentBodyTools.h"
 #include "QORCheckLayersOpe.h"
 #include "QORTopPolyMorphingImpl.h"
 #include "Topology/Debug.h"
+#include "Topology/ShapeUtilities.h"
 
 // Whether a morphed layer can still be offset by its thickness, for who studies many of them.
 
@@ -30,6 +32,28 @@ void WriteOffsetability(const QORCheckLayersOffsetabilityResult& iResult, QORVUX
   ioOut << int(!faces.Size() && (!wasTried || iResult._ThickPlusOffsetable)) << "," << faces.Size() << ",";
   for (int i = 1; i <= faces.Size(); i++) ioOut << (i > 1 ? ";" : "") << faces[i]->GetPersistentTag();
   ioOut << "," << iResult._ThickPlusErrorId << "," << Cell(iResult._ThickPlusErrorMessage);
+}
+
+/// The places of a layer that limit how far it can be offset, each with its value.
+void ShowMaxOffsetPoints(const QORCheckLayersOffsetabilityResult& iResult, const QORUnicodeString& iLayer) {
+  QORGeoFactory* const factory = iResult._Layer._LayerBody->GetFactory();
+  QORListPtrQORBody points;
+  std::vector<double> values;
+  const auto add = [&](QORMathPoint* point, double value) {
+    QORVertex* vertex = nullptr;
+    if (point) points.Append(QORkyvBodyUtil::CreateVertexBody(factory, *point, vertex)), values.push_back(value);
+    if (vertex) QORkyvUtilDebug::PutAnnotationOnCell(vertex, std::to_string(value).c_str(), "nvux");
+  };
+  for (QORFace* face : iResult._NonOffsetableFaces) {
+    QORMathPoint* point = nullptr;
+    double value = 0;
+    if (iResult.GetPositiveMaxOffsetPoint(face, point, value) == S_OK) add(point, value);
+    if (iResult.GetNegativeMaxOffsetPoint(face, point = nullptr, value) == S_OK) add(point, value);
+  }
+  if (!points.Size()) return;
+  QORBodyPutName(QORGMLumoShapeUtilities::CreateNewBodyByMergingBodyList(nullptr, points),
+                 iLayer + "_DebugMaxOffsetPoints");
+  for (QORBody* point : points) factory->Remove(point);
 }
 
 void WriteReport(const QORCheckLayersOffsetabilityResult& iInput, const QORCheckLayersOffsetabilityResult& iResult) {
@@ -77,6 +101,7 @@ void QORTopPolyMorphingImpl::CheckDeformedOffsetability() {
     }
   if (!GetMLOProjectStatus(QORMLOProjectPilot::CHECKLAYERS_OFFSETABILITY)) return;
   results[1]->Dump(QORVUXOutput::GetOut());
+  ShowMaxOffsetPoints(*results[1], layerName);
   if (after.Size()) QORkyvUtilDebugCheck::CreateDebugBody(GetFactory(), after, layerName, "DebugNonOffsetableFaces");
   if (QORGetEnv("QORMLOPolyMorphing_Export_Offsetability")) WriteReport(*results[0], *results[1]);
 }

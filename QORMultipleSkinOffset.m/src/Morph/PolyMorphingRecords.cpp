@@ -1,8 +1,13 @@
 #include "QORPolyMorphingRecords.h"
 
 #include <algorithm>
+#include <cmath>
+#include <memory>
 
 #include "Geometry/Curves.h"
+#include "Geometry/Factory.h"
+#include "Geometry/PointOnGeometry.h"
+#include "Maths/Tolerance.h"
 #include "Topology/Objects.h"
 #include "Topology/RecordFields.h"
 
@@ -62,6 +67,53 @@ bool QORPMInputEdge::IsDeformed(double iTolerance) const {
   for (int i = 1; i <= sources.Size(); i++)
     if (sources[i].DistanceTo(targets[i]) > iTolerance) return true;
   return false;
+}
+
+void QORPMInputEdge::FindOffsetPositionOnCurve(const QORListValQORMathPoint& iPlaces,
+                                               QORListValQORMathPoint& ioMoved) const {
+  const std::vector<const QORPMInputPoint*> points = GetSortedPoints();
+  if (!_edge || !_edge->GetCurve() || points.size() < 2) return;
+  const auto paramOf = [](const QORPMInputPoint* point) {
+    QORCrvParam param;
+    point->GetParam(param);
+    return param.GetParam();
+  };
+  QORCrvLimits limits;
+  _edge->GetLimits(limits);
+  for (int i = 1; i <= iPlaces.Size(); i++) {
+    // The nearest place on the edge: one of its ends, or a foot between them.
+    double at = 0, least = HUGE_VAL;
+    const auto look = [&](const QORCrvParam& param) {
+      QORMathPoint place;
+      _edge->GetCurve()->EvalPoint(param, place);
+      if (const double distance = place.DistanceTo(iPlaces[i]); distance < least)
+        least = distance, at = param.GetParam();
+    };
+    look(limits.GetLow()), look(limits.GetHigh());
+    const std::unique_ptr<QORProjectionPtCrv> feet(
+        QORCreateProjection(_edge->GetFactory(), nullptr, iPlaces[i], _edge->GetCurve(), limits));
+    for (int foot = 1; feet && foot <= feet->GetNumberOfSolutions(); foot++) {
+      QORCrvParam param;
+      feet->GetParam(foot, param), look(param);
+    }
+    if (least > QORResolution) continue;
+    size_t after = 1;
+    while (after + 1 < points.size() && paramOf(points[after]) < at) after++;
+    const double from = paramOf(points[after - 1]), to = paramOf(points[after]),
+                 share = to > from ? std::clamp((at - from) / (to - from), 0., 1.) : 0;
+    ioMoved.Append(iPlaces[i] + points[after - 1]->GetDeformationVector(_edge->GetCurve()) * (1 - share) +
+                   points[after]->GetDeformationVector(_edge->GetCurve()) * share);
+  }
+}
+
+bool QORPMInputEdge::CheckSegmentAngles(double iMost) const {
+  QORListValQORMathPoint sources, targets;
+  GetPointCouples(sources, targets);
+  for (int i = 1; i < sources.Size(); i++) {
+    const QORMathVector before = sources[i + 1] - sources[i], after = targets[i + 1] - targets[i];
+    if (before.Norm() > 0 && after.Norm() > 0 && before.GetAngleTo(after) > iMost) return false;
+  }
+  return true;
 }
 
 void QORPMInputEdge::Describe(QORRecordFields& ioFields) {

@@ -63,6 +63,13 @@ long QORTopPolyMorphingOpe::AppendInputEdges(const std::vector<const QORPMInputE
   return S_OK;
 }
 
+long QORTopPolyMorphingOpe::AppendTransitionZones(const std::vector<const QORMultiLayerTransitionZone*>& iZones) {
+  for (const QORMultiLayerTransitionZone* zone : iZones)
+    if (zone) _implementation->transitionZones.push_back(std::make_shared<QORMultiLayerTransitionZone>(*zone));
+  return S_OK;
+}
+
+void QORTopPolyMorphingOpe::SetCheckForReplay(unsigned char iOn) { _implementation->isCheckedForReplay = iOn; }
 void QORTopPolyMorphingOpe::SetAllowPartialResult(unsigned char iOn) { _implementation->allowsPartialResult = iOn; }
 void QORTopPolyMorphingOpe::SetLayerThickness(const double& iThickness) {
   _implementation->layerThickness = iThickness;
@@ -79,6 +86,12 @@ QORTopPolyMorphingContextFastRun* QORTopPolyMorphingOpe::GetPolyMorphingContextF
 }
 
 void QORTopPolyMorphingOpe::Dump(QORVUXOutput& ioOut) { _implementation->Dump(ioOut); }
+int QORTopPolyMorphingOpe::CheckOutput(QORVUXOutput& ioOut) { return _implementation->CheckOutput(ioOut); }
+void QORTopPolyMorphingOpe::WriteContextData(QORVUXStream& ioStream) { _implementation->WriteContextData(ioStream); }
+void QORTopPolyMorphingContextFastRunExt::WriteOperatorData(QORMathStream& ioStream) {
+  auto* const morph = HasOperator() ? dynamic_cast<QORTopPolyMorphingOpe*>(GetInterface()->GetOperator()) : nullptr;
+  if (auto* const stream = dynamic_cast<QORVUXStream*>(&ioStream); morph && stream) morph->WriteContextData(*stream);
+}
 void QORTopPolyMorphingOpe::Describe(QORRecordFields& ioFields) { _implementation->Describe(ioFields); }
 void QORTopPolyMorphingOpe::ReadInput(QORVUXStream& ioStream, short, short iVersion) {
   long long position = 0;

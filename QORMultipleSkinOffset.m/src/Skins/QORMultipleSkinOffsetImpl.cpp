@@ -5,8 +5,10 @@
 
 #include "Base/Configuration.h"
 #include "Base/System.h"
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/GeneralFuse.h"
+#include "Operators/Heal.h"
 #include "Operators/Utilities.h"
 #include "Persistence/PersistentBodyTools.h"
 #include "QORHybridVariableOffsetMessages.h"
@@ -179,6 +181,8 @@ int QORMultipleSkinOffsetImpl::RunMultipleSkinOffset() {
     return 1;
   }
   SetPersistentBodyResultAndLastJournalResult(result, journal.release());
+  if (std::none_of(areas.begin(), areas.end(), [&](const Area& area) { return area.skin == GetResult(); }))
+    QORBodyPutName(GetResult(), "MSOResult");
   for (const Area& area : areas)
     if (!approxMode && area.approx && area.approx != area.skin)
       Warn(QORMultipleSkinOffsetGivenUnused, area.skin->GetFaces());
@@ -252,7 +256,27 @@ QORPersistentBody* QORMultipleSkinOffsetImpl::RunGroups(Group& oApart) {
   }
   oApart.insert(oApart.end(), rest.begin(), rest.end());
   OffsetOneByOne(oApart, parts);
-  return Join(parts, tolerance);
+  return parts.Size() > 1 ? HealAndCheckGaps(Join(parts, tolerance)) : Join(parts, tolerance);
+}
+
+// Who studies the quality of many runs takes no shell that keeps gaps as wide as offsets were joined to.
+QORPersistentBody* QORMultipleSkinOffsetImpl::HealAndCheckGaps(QORPersistentBody* iWhole) {
+  constexpr int kRefusesGaps = 3;
+  if (!iWhole) return nullptr;
+  QORTopHealOperator* heal = nullptr;
+  QORPersistentBody* const healed = QORTopLightUtil::CallHealingTopo(iWhole, GetRunContext(), nullptr, heal);
+  const std::unique_ptr<QORTopHealOperator> owner(heal);
+  if (!healed || !heal || GetKYVProjectLevel(QORkyvProjectPilot::QualityChecks) < kRefusesGaps)
+    return healed ? healed : iWhole;
+  QORListPtrQOREdge edges;
+  QORRawColldouble gaps;
+  heal->GetEdgesWithGap(edges, gaps);
+  if (edges.Size()) QORkyvUtilDebug::DumpList(edges, "MSO_EdgesWithGap", QORVUXOutput::GetOut());
+  QORListPtrQOREdge wide;
+  for (int i = 1; i <= edges.Size(); i++)
+    if (gaps[i] >= tolerance) wide.Append(edges[i]);
+  if (wide.Size()) QORFail(QORMultipleSkinOffsetGaps, GetFactory(), wide);
+  return healed;
 }
 
 void QORMultipleSkinOffsetImpl::OffsetOneByOne(const Group& iGroup, QORListPtrQORPersistentBody& ioParts) {

@@ -23,7 +23,9 @@ static double ScaleForDemo(double iValue) { return GetDemoLevel() ? 0.1 * GetDem
 long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, QORBody* iTrimWire,
                                           const QORListPtrQORFace* iVariableFaces) {
   QORBody* const trimWire = GetDemoLevel() ? nullptr : iTrimWire;
-  return _implementation->AddArea(iSkin, ScaleForDemo(iOffset), trimWire, iVariableFaces) ? S_OK : E_FAIL;
+  const auto* const area = _implementation->AddArea(iSkin, ScaleForDemo(iOffset), trimWire, iVariableFaces);
+  if (area && iVariableFaces) _implementation->TellSharpVertices(*area);
+  return area ? S_OK : E_FAIL;
 }
 long QORMultipleSkinOffsetOpe::AppendArea(QORBody* iSkin, double iOffset, const QORListPtrQORFace* iVariableFaces) {
   return AppendArea(iSkin, iOffset, nullptr, iVariableFaces);

@@ -1,10 +1,13 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Base/Configuration.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
+#include "Harness/Queries.h"
+#include "MultiLayer/OffsetUtilities.h"
 #include "Operators/Measure.h"
 #include "QORMultipleSkinOffsetImpl.h"
 #include "QORTopAutoFilletOnPlies.h"
@@ -156,6 +159,23 @@ unsigned char QORMultipleSkinOffsetImpl::ValidateOutput(QORVUXStream& ioStream, 
   return !isMore;
 }
 
+void QORMultipleSkinOffsetImpl::TellSharpVertices(const Area& iArea) const {
+  const bool isWhole = iArea.variableFaces.Size() == iArea.skin->GetFaces().Size();
+  if (!isWhole || !iArea.hasTrimWire || !QORVUXIsUnderQWT::IsUnderQWT() ||
+      !GetKYVProjectLevel(QORkyvProjectPilot::QualityChecks))
+    return;
+  const QORDomain* const wire = iArea.borders[1]->GetNbDomains() == 1 ? iArea.borders[1]->GetDomain(1) : nullptr;
+  int sharp = 0;
+  for (int i = 1; wire && i <= wire->GetNbCells(); i++) {
+    short continuity = 2;
+    QORMultiLayerOffsetUtilities::EvalEdgeEdgeContinuity(
+        wire->GetCell(i)->CastToEdge(), wire->GetCell(i % wire->GetNbCells() + 1)->CastToEdge(), continuity);
+    sharp += continuity != 2;
+  }
+  QORVUXOutput::GetOut() << "MSO_SHARP_VERTEX - " << QORVUXIsUnderQWT::GetQWTName() << " Area_"
+                         << int(&iArea - areas.data()) + 1 << " : " << sharp << "\n";
+}
+
 // ------------------------------------------------------------------ settings
 
 void Area::Dump(QORVUXOutput& ioOut, int iNumber) const {
@@ -184,6 +204,9 @@ void QORMultipleSkinOffsetImpl::DumpOutput(QORVUXOutput& ioOut) {
         << (areas.empty() ? 100. : 100. * double(done) / double(areas.size())) << "%)\n"
         << rule << "\n";
   QORPersistentExtTopOperator::DumpOutput(ioOut);
+  for (const std::unique_ptr<QORError>& failure : _failures)
+    if (const auto* const error = dynamic_cast<const QORTopOpInError*>(failure.get()); error && done)
+      QORkyvUtilDebug::DumpTopOpInError(error, "MSO Errors:", ioOut);
 }
 
 void QORMultipleSkinOffsetImpl::Dump(QORVUXOutput& ioOut) {

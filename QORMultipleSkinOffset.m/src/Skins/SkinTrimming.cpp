@@ -2,6 +2,7 @@
 #include <map>
 
 #include "Base/Configuration.h"
+#include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Operators/Measure.h"
 #include "Operators/Primitives.h"
@@ -196,9 +197,20 @@ QORMultipleSkinOffsetImpl::Borders QORMultipleSkinOffsetImpl::ComputeExternalTri
   return borders;
 }
 
+// When somebody asks. A border that crosses itself encloses no skin.
+void QORMultipleSkinOffsetImpl::CheckSelfIntersectingTrimBodies(const Area& iArea, int iNumber) const {
+  constexpr int kChecksTrims = 25;
+  if (!GetKYVProjectLevel(kChecksTrims)) return;
+  for (QORBody* border : iArea.borders)
+    if (QORTopLightUtil::CallBodyChecker_DebugMode(GetFactory(), GetTopData().GetSoftwareConfiguration(), border))
+      QORVUXOutput::GetOut() << " MSO_Debug - Input Error : SkinArea#" << iNumber << " - SelfIntersecting MLW Body Tag"
+                             << border->GetPersistentTag() << "\n";
+}
+
 // A skin without borders stays whole, unless those of the others run round it, too.
 QORPersistentBody* QORMultipleSkinOffsetImpl::RelimitGroupResult(QORPersistentBody* iOffset, const Group& iGroup) {
   QORPersistentCellInfra& infra = GetPersistentCellInfra();
+  for (const Area* area : iGroup) CheckSelfIntersectingTrimBodies(*area, int(area - areas.data()) + 1);
   const Borders borders = ComputeExternalTrim(iGroup);
   if (borders.empty()) return iOffset;
   constexpr int kTrims = 3;
