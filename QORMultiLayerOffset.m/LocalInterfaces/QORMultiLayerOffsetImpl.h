@@ -1,4 +1,24 @@
 #pragma once
+// Layers over a skin: the place to begin reading.
+//
+// Each layer is the part of the skin that carries it, moved by the height of the plies beneath. Layers are made one by
+// one, each from the skin, and compared at the end: so one that has no room costs none of the others. The steps of a
+// run, in their order:
+//
+//   Laminate            Layers/Laminate.h           what the records say: which plies lie where, and how high a layer
+//   is FindNeighbours      Layers/Laminate.h           where it ends at bends: what is in its way there, or goes on in
+//   it ZoneBorders         Layers/Steps.h              where it stops running down beside the end of a ply Making
+//   Layers/LayerMaker.cpp       one layer: cut where zones end, moved, checked for tears and room.
+//                                                   Ways to move it are tried from the quickest to the last one
+//   QORMultiProcRunner  Layers/MultiProcRunner.h    several layers at a time
+//   Clearance           Layers/Clearance.h          of layers that run through each other the one at fault goes
+//   FindFaults          QORMultiLayerOffsetImpl.cpp cracks, and faces that have vanished
+//
+// Two more operators answer for the same laminate, for those who deform layers themselves: the topology builder tells
+// where the borders of faces lie in each layer (Topo/OffsetPositions.cpp, steps in QORMultiLayerTopoBuilderImpl.cpp),
+// the transition zones what lies in the strip beside the end of a ply (Zones/QORMultiLayerTransitionZoneData.h). How
+// good layers are is the matter of Checks; Records holds what callers hand in and get. QORMultipleSkinOffset.m morphs
+// layers face by face (QORTopPolyMorphingImpl.h) and offsets many skins in one shell.
 #include <memory>
 #include <string>
 #include <vector>
