@@ -5,7 +5,10 @@
 #include "AutoBase/Extract.h"
 #include "AutoBase/Generator.h"
 #include "AutoBase/Skeleton.h"
-#include "Zones/HardZones.h"
+#include "Maths/Tolerance.h"
+#include "Topology/Objects.h"
+#include "Topology/Queries.h"
+#include "Zones/HardZoneConstructor.h"
 
 QORVUXImplementMetaClass(QORAutoDraftPolyLineExtractCouple, QORAutoBasePolyLineExtractCouple);
 QORVUXImplementMetaClass(QORAutoDraftRibbon, QORAutoBaseRibbon);
@@ -65,6 +68,33 @@ bool QORAutoDraftRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJo
 WallLedger::Maker QORAutoDraftNeutralRibbon::GetMaker() const {
   const auto isUneven = [&](QORFace* wall) { return GetCouple().IsUneven(wall); };
   return std::ranges::any_of(GetBorderFaces(), isUneven) ? WallLedger::Hanging : WallLedger::Turning;
+}
+
+std::optional<QORAutoDraftCutRibbon::Place> QORAutoDraftReflectRibbon::GetBorderVertexAndTangent(
+    const QORAutoDraftHardZoneSubSubSector& iPiece, int iSide, const WallSlope& iSlope,
+    const QORAutoDraftHardZoneConstructor& iCorner) {
+  const QORAutoDraftPolyLineSupportEdge& last = iPiece.GetStretch(iSide);
+  const double share = iSide > 0;
+  const QORMathPoint corner = last.PointAt(share);
+  std::optional<QORAutoDraftCutRibbon::Place> end;
+  if (const QORMathVector normal = last.NormalAt(last.ground, share); iSlope.Spare(normal) == 0) {
+    end = QORAutoDraftCutRibbon::Place{corner, normal, last.ComputeTangentAtPoint(share)};
+  } else {
+    QORListPtrQOREdge edges;
+    QORTopTools::GetAllEdges(last.ground, edges);
+    for (QOREdge* edge : edges)
+      for (QORVertex* const vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
+        if (QORMathPoint point;
+            !end && edge != last.edge && vertex->GetMathPoint(point) >= 0 && point.DistanceTo(corner) <= QORResolution)
+          end = iCorner.ComputeCriticalPoint(edge, last.ground, last.shell, iSlope.angle, corner);
+  }
+  // The line runs as the border below it, on which the round leaves its wall.
+  for (const QORAutoDraftPolyLineSupportEdge* stretch : iPiece.GetStretches())
+    if (end && stretch->isSmooth) {
+      end->curvature = stretch->CurvatureAt(share, iSlope.pulling);
+      if (iSide < 0) break;
+    }
+  return end;
 }
 
 void QORAutoDraftLinearZone::CreateConstructor() { SetConstructor(new QORAutoDraftLinearZoneConstructor(this)); }

@@ -2,12 +2,14 @@
 // Walls between the line that they hang from and the one that they stand on are linear zones; where these meet sharply
 // lies a hard zone (HardZones.h). The kernel inclines the walls: zones tell which of them it gets in one call, and how.
 #include <memory>
+#include <optional>
 
 #include "AutoBase/CutEngine.h"
 #include "AutoBase/ExtractCouple.h"
 #include "AutoBase/LinearZone.h"
 #include "AutoBase/ZoneCreators.h"
 #include "Walls/WallLedger.h"
+#include "Zones/SubSubSector.h"
 #include "Zones/WallLines.h"
 
 // ------------------------------------------------------------------ between two lines
@@ -90,6 +92,11 @@ class QORAutoDraftReflectRibbon : public QORAutoDraftRibbon {
  public:
   using QORAutoDraftRibbon::QORAutoDraftRibbon;
   const QORAutoDraftReflectRibbon* GetAsReflectRibbon() const override { return this; }
+  /// Where such a line ends on a side of a piece: on the border of the wall, or above it, on the edge to the next
+  /// ground.
+  static std::optional<QORAutoDraftCutRibbon::Place> GetBorderVertexAndTangent(
+      const QORAutoDraftHardZoneSubSubSector& iPiece, int iSide, const WallSlope& iSlope,
+      const class QORAutoDraftHardZoneConstructor& iCorner);
   const char* GetLineName() const override { return "a round"; }
   WallLedger::Maker GetMaker() const override { return WallLedger::Turning; }
 };

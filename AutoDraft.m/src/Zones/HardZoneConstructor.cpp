@@ -68,32 +68,6 @@ std::vector<Piece> Constructor::SegmentExtractTrack(const QORAutoBasePolyLineExt
   return pieces;
 }
 
-/// A reflect line ends on the border of the wall, or above it, on the edge to the next ground.
-std::optional<Place> Constructor::ComputeRibbonEnds(const Piece& iPiece, int iSide) const {
-  const SupportEdge& last = iPiece.GetStretch(iSide);
-  const double share = iSide > 0;
-  const QORMathPoint corner = last.PointAt(share);
-  std::optional<Place> end;
-  if (const QORMathVector normal = last.NormalAt(last.ground, share); _slope.Spare(normal) == 0) {
-    end = Place{corner, normal, last.ComputeTangentAtPoint(share)};
-  } else {
-    QORListPtrQOREdge edges;
-    QORTopTools::GetAllEdges(last.ground, edges);
-    for (QOREdge* edge : edges)
-      for (QORVertex* const vertex : {edge->GetStartVertex(), edge->GetEndVertex()})
-        if (QORMathPoint point;
-            !end && edge != last.edge && vertex->GetMathPoint(point) >= 0 && !AreApart(point, corner))
-          end = ComputeCriticalPoint(edge, last.ground, last.shell, _slope.angle, corner);
-  }
-  // The line runs as the border below it, on which the round leaves its wall.
-  for (const SupportEdge* stretch : iPiece.GetStretches())
-    if (end && stretch->isSmooth) {
-      end->curvature = stretch->CurvatureAt(share, _slope.pulling);
-      if (iSide < 0) break;
-    }
-  return end;
-}
-
 Place Constructor::ComputeSubSubSectorEnds(const Piece& iPiece, int iSide) const {
   const SupportEdge& last = iPiece.GetStretch(iSide);
   const double share = iSide > 0;
@@ -106,7 +80,6 @@ Place Constructor::ComputeSubSubSectorEnds(const Piece& iPiece, int iSide) const
 
 // ------------------------------------------------------------------ how two of them meet
 
-/// Of the places on an edge where a face beside it leans by an angle the nearest to a point, with the face's normal.
 std::optional<Place> Constructor::ComputeCriticalPoint(QOREdge* iEdge, QORFace* iFace, QORShell* iShell, double iAngle,
                                                        const QORMathPoint& iNear) const {
   QORSurface* const surface = iFace->GetSurface();
@@ -199,8 +172,9 @@ Piece::Junction Constructor::FindJunction(Piece& ioBefore, Piece& ioAfter) const
 void Constructor::ComputeTransition(Piece& ioBefore, Piece& ioAfter) const {
   Piece::End &end = ioBefore.GetEnd(1), &start = ioAfter.GetEnd(-1);
   for (const auto& [piece, side] : {std::pair{&ioBefore, 1}, {&ioAfter, -1}})
-    piece->GetEnd(side).place =
-        piece->IsReflect() ? ComputeRibbonEnds(*piece, side) : ComputeSubSubSectorEnds(*piece, side);
+    piece->GetEnd(side).place = piece->IsReflect()
+                                    ? QORAutoDraftReflectRibbon::GetBorderVertexAndTangent(*piece, side, _slope, *this)
+                                    : ComputeSubSubSectorEnds(*piece, side);
   end.length = start.length = _zone->ComputeEndDraftLength(ioBefore.GetStretch(1).PointAt(1));
   end.kind = start.kind = FindJunction(ioBefore, ioAfter);
 }

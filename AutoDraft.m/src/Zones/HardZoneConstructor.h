@@ -23,6 +23,10 @@ class QORAutoDraftHardZoneConstructor : public QORAutoBaseConstructor {
   void DeclareExpectations() override;  // the ends of its ribbons
   void ConstructBuildableObject(QORAutoBaseConstructionContext*, QORPersistentCellsJournal*) override;
 
+  /// Of the places on an edge where a face beside it leans by an angle the nearest to a point, with the face's normal.
+  std::optional<QORAutoDraftCutRibbon::Place> ComputeCriticalPoint(QOREdge* iEdge, QORFace* iFace, QORShell* iShell,
+                                                                   double iAngle, const QORMathPoint& iNear) const;
+
  private:
   using Piece = QORAutoDraftHardZoneSubSubSector;
   using Place = Piece::Place;
@@ -32,8 +36,7 @@ class QORAutoDraftHardZoneConstructor : public QORAutoBaseConstructor {
   QORAutoBasePolyPoint* ComputeSubSectorOriginData(QORAutoBasePolyPoint* iEnd, int iSide) const;
   std::vector<Piece> SegmentExtractTrack(const QORAutoBasePolyLineExtractTrack& iTrack) const;
 
-  // Where a piece ends on a side: one of a reflect line, and any other.
-  std::optional<Place> ComputeRibbonEnds(const Piece& iPiece, int iSide) const;
+  /// Where a piece ends on a side that hangs from no round.
   Place ComputeSubSubSectorEnds(const Piece& iPiece, int iSide) const;
 
   void ComputeTransition(Piece& ioBefore, Piece& ioAfter) const;
@@ -41,8 +44,6 @@ class QORAutoDraftHardZoneConstructor : public QORAutoBaseConstructor {
   double ComputeTurn(const Place& iBefore, const Place& iAfter) const;
   bool CheckTangentDeviation(const Place& iOne, const Place& iOther) const;
   bool MoveToCriticalPoint(Piece& ioNeutral, int iSide) const;
-  std::optional<Place> ComputeCriticalPoint(QOREdge* iEdge, QORFace* iFace, QORShell* iShell, double iAngle,
-                                            const QORMathPoint& iNear) const;
 
   QORAutoDraftHardZone* _zone;
   const WallSlope& _slope;

@@ -17,8 +17,7 @@ std::optional<QORMathVector> WallSlope::ComputeDraftNormal(const QORMathVector& 
 
 const QORAutoDraftPolyLineSupportEdge* QORAutoDraftPolyLineSupportEdge::GetSupportEdgeOfEdge(QOREdge* iEdge,
                                                                                              double iParameter) {
-  const auto* const attribute =
-      static_cast<QOREdgeAutoDraftAttr*>(iEdge->GetAttribute(&QOREdgeAutoDraftAttr::_UAID));
+  const auto* const attribute = static_cast<QOREdgeAutoDraftAttr*>(iEdge->GetAttribute(&QOREdgeAutoDraftAttr::_UAID));
   const QORAutoDraftPolyLineSupportEdge* found = attribute ? attribute->GetSupportEdge() : nullptr;
   while (found && (iParameter - found->from) * (iParameter - found->to) > 0) found = found->next;
   return found;
