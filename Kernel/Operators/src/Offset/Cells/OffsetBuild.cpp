@@ -106,11 +106,11 @@ TopoDS_Shape FindOpenCorner(const Model& iModel, const std::set<int>& iFaces) {
       for (const Use& use : loop) facesAt[iModel.Start(use)].insert(face);
   const double tight = kTight * iModel.distance;
   TopoDS_Shape corner;
-  std::tuple<double, size_t, double> most;
+  std::pair<double, size_t> most;
   for (const auto& [rank, faces] : facesAt) {
     const Vertex& vertex = iModel.vertices[rank];
-    if (vertex.old.IsNull() || vertex.old.ShapeType() != TopAbs_VERTEX) continue;
-    const std::tuple found(vertex.gap > tight ? vertex.gap : 0, faces.size(), vertex.gap);
+    if (vertex.gap <= tight || vertex.old.IsNull() || vertex.old.ShapeType() != TopAbs_VERTEX) continue;
+    const std::pair found(vertex.gap, faces.size());
     if (corner.IsNull() || found > most) corner = vertex.old, most = found;
   }
   return corner;

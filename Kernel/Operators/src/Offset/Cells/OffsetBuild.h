@@ -28,8 +28,8 @@ bool FitsCorners(const Model& iModel, double iLoose);
 std::set<int> GetTricky(const Model& iModel, double iLoose,
                         const std::function<bool(const TopoDS_Face&)>& iIsValid = {});
 
-/// Of the corners of these faces the one where most of them meet, or their surfaces miss each other most: what has to
-/// be looked at first when they do not close. Null where all corners are new.
+/// Of the corners of these faces the one where their surfaces miss each other most: what has to be looked at first when
+/// they do not close. Null where they meet in all old corners.
 TopoDS_Shape FindOpenCorner(const Model& iModel, const std::set<int>& iFaces);
 
 }  // namespace offsets

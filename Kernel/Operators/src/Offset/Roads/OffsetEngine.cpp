@@ -192,17 +192,20 @@ Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, const Terms&
 // Only what fails counts as work.
 std::vector<Tried> FollowInTurns(const std::vector<Try>& iTries, const Terms& iTerms, double iMost = kMostOfRoad) {
   std::vector<Tried> outcomes;
+  // Where the quick ones have failed before, the others need not wait for each other.
+  const bool areAllLate = std::ranges::none_of(iTries, [](const Try& one) { return one.roads.size() > 1; });
   while (outcomes.size() < iTries.size() && iTerms.work > 0) {
     const auto first = iTries.begin() + std::ptrdiff_t(outcomes.size());
     const bool areEarly = IsEarly(*first);
-    const std::vector<Try> turn(
-        first, std::find_if(first, iTries.end(), [&](const Try& one) { return IsEarly(one) != areEarly; }));
+    const std::vector<Try> turn(first, std::find_if(first, iTries.end(), [&](const Try& one) {
+                                  return !areAllLate && IsEarly(one) != areEarly;
+                                }));
     double left = iTerms.work;
     std::vector<Tried> some;
     if (turn.size() == 1 && turn[0].roads.size() > 1)
       some = {FollowTogether(turn[0], iMost, left, iTerms)};
     else
-      some = FollowInWorkers(turn, areEarly ? kMostOfAll * iMost : iMost, left, iTerms.poll);
+      some = FollowInWorkers(turn, areEarly && !areAllLate ? kMostOfAll * iMost : iMost, left, iTerms.poll);
     for (size_t i = 0; i < some.size() && some.back().shape.IsNull(); i++) {
       if (!some[i].hasCrashed || turn[i].roads.size() < 2 || turn.size() < 2) continue;
       Terms apart = iTerms;
