@@ -46,9 +46,6 @@ class QORExport QORDynFilletRibbon {
   /// or get a smaller radius, down to this. Preset: it stays sharp.
   void SetLastRadius(double iRadius) { _last = iRadius; }
   double GetLastRadius() const { return _last; }
-  /// No full round closes over its edges, though the operator may lay such ones.
-  void SetNoFullRounds() { _mayClose = false; }
-  bool MayClose() const { return _mayClose; }
   bool EndsAlongBorders() const { return _alongBorders; }
   bool EndsWithLonger() const { return _toLonger; }
 
@@ -69,7 +66,7 @@ class QORExport QORDynFilletRibbon {
  private:
   QORListPtrQORDynFilletRadius _radii;
   double _smallest = QORMathInfinite, _last = QORMathInfinite;
-  bool _alongBorders = false, _toLonger = false, _mayClose = true;
+  bool _alongBorders = false, _toLonger = false;
 };
 QORDeclareListPtr(QORDynFilletRibbon);
 

@@ -290,6 +290,11 @@ TEST(FilletOnPlies, NamesWhatStaysSharp) {
   EXPECT_TRUE(JournalIsComplete({block}, result, &journal));
   EXPECT_EQ(fillet->GetRemainingSharpEdgesCount(), 12);
   ExpectSharpEdgesNamed(fillet);
+  // Smaller ones would fit: the last message shows at least one for each edge of the hollow.
+  const std::vector<Warning> warnings = Warnings(fillet);
+  ASSERT_GE(warnings.size(), 2u);
+  EXPECT_GE(warnings.back().faces.Size(), 12);
+  for (QORCell* face : warnings.back().faces) EXPECT_FALSE(result->Contains(face));
   const double r = 1.5, spandrel = (1 - M_PI / 4) * r * r, corner = (1 - M_PI / 6) * r * r * r;
   const double hollow = .8 * .8 * .8;
   EXPECT_NEAR(Measures::Volume(result), 24000 - hollow - 4 * (90 - 6 * r) * spandrel - 8 * corner, .01);

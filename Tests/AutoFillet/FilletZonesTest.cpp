@@ -1190,6 +1190,29 @@ TEST(FilletZones, CornersAreClosedByWhatTheirKindAsksFor) {
   }
 }
 
+// A rib of 2 has no room for two fillets of 1.5: one of 1 closes over it, or each edge gets its own, of less.
+TEST(FilletZones, EdgesOfAThinWallMayHaveTheirOwnFillets) {
+  for (const bool ownFillets : {false, true}) {
+    SCOPED_TRACE(ownFillets);
+    OneRun run;
+    QORBody* const solid = Shapes::Combined(&run.factory, kUnite, Shapes::Box(&run.factory, 60, 40, 5),
+                                            Shapes::Box(&run.factory, 40, 2, 15, {10, 19, 0}));
+    QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&run.factory, run.data, solid, 1.5, 1.5);
+    fillet->FitTrimRibbon(1);
+    fillet->UseEnhancedHardZonesManagement(ownFillets);
+    QORBody* const rounded = run.Result(fillet);
+    // What is left flat between both.
+    bool hasTop = false;
+    for (QORFace* face : rounded->GetFaces())
+      hasTop |=
+          dynamic_cast<QORPlane*>(face->GetSurface()) && Measures::Distance(face, QORMathPoint(30, 20, 15)) < 1e-6;
+    EXPECT_EQ(hasTop, ownFillets);
+    EXPECT_NEAR(Measures::Distance(rounded, QORMathPoint(30, 20, 15)), 0, 1e-6);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  }
+}
+
 // Two bars that touch in two places: each zone laid by itself would leave next to nothing to the others.
 TEST(FilletZones, GroupsLaidByThemselvesTakeNothingFromEachOther) {
   double least[2];

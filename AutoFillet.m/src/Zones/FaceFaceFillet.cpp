@@ -12,14 +12,13 @@ QORAutoFilletFaceFaceFillet::QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoft
                                                          Rounding& oMade)
     : _fillet(iBody->GetFactory(), QORTopData(iConfiguration, &oMade.journal), iBody), _made(oMade) {
   _fillet.SetMultiRibbonSafeMode(true);
-  _fillet.SetFullRounds();
 }
 
 void QORAutoFilletFaceFaceFillet::SetInputs(const std::vector<SharpEdge>& iEdges) {
+  if (std::ranges::all_of(iEdges, &SharpEdge::mayClose)) _fillet.SetFullRounds();
   for (const SharpEdge& one : iEdges) {
     auto ribbon = std::ranges::find_if(_ribbons, [&](const Ribbon& other) {
-      return other.radius.GetRadius() == one.radius && other.smallest == one.smallest && other.yields == one.yields &&
-             other.mayClose == one.mayClose;
+      return other.radius.GetRadius() == one.radius && other.smallest == one.smallest && other.yields == one.yields;
     });
     if (ribbon == _ribbons.end()) ribbon = _ribbons.emplace(ribbon, one);
     ribbon->edges.Append(one.edge);
@@ -34,7 +33,6 @@ QORBody* QORAutoFilletFaceFaceFillet::Run() {
     ribbon.laid = std::make_unique<QORDynEdgeFilletRibbon>(ribbon.edges, radii, 0, QORListPtrQOREdge());
     ribbon.laid->SetSmallestRadius(ribbon.yields ? ribbon.smallest : ribbon.radius.GetRadius());
     ribbon.laid->SetLastRadius(ribbon.smallest);
-    if (!ribbon.mayClose) ribbon.laid->SetNoFullRounds();
     _fillet.Append(ribbon.laid.get());
   }
   const auto error = QORTry([&] {

@@ -21,11 +21,10 @@ class QORAutoFilletFaceFaceFillet {
 
  private:
   struct Ribbon {
-    explicit Ribbon(const SharpEdge& iEdge)
-        : radius(iEdge.radius), smallest(iEdge.smallest), yields(iEdge.yields), mayClose(iEdge.mayClose) {}
+    explicit Ribbon(const SharpEdge& iEdge) : radius(iEdge.radius), smallest(iEdge.smallest), yields(iEdge.yields) {}
     QORDynFilletRadius radius;
     double smallest;
-    bool yields, mayClose;
+    bool yields;
     QORListPtrQOREdge edges;
     std::unique_ptr<QORDynEdgeFilletRibbon> laid;
   };

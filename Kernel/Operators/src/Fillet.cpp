@@ -197,7 +197,6 @@ int QORDynAdvancedFillet::RoundEdges() {
         return {{}, {}, {{run.GetShapes(edges->GetEdges()), reason}}};
       QORFilletTarget target{{}, radius, std::min(radius, ribbon->GetSmallestRadius()), edges->Propagates(), {}};
       target.mayClose = _closesNarrow, target.last = ribbon->GetLastRadius();
-      target.keepsApart = !ribbon->MayClose();
       if (_removesSeams) target.kept.emplace();
       for (QORCell* one : _kept)
         if (one && one->IsIn(_body)) target.kept->push_back(run.GetShape(one));

@@ -195,7 +195,6 @@ class Band {
       if (rim.size() < (_isRing ? 2 : 1) || rim.size() > size_t(kMostEdges)) return false;
       for (const TopoDS_Edge& edge : rim) {
         if (BRep_Tool::Degenerated(edge) || !work.IsOpen(edge) || kept.count(work.Find(edge)) > 0) return false;
-        if (work.Targets()[work.Find(edge)].keepsApart) return false;
         _largest = std::min(_largest, work.Targets()[work.Find(edge)].asked);
       }
     }

@@ -19,7 +19,6 @@ struct QORFilletTarget {
   std::vector<gp_Pnt> crossings = {};  // vertices at which they go on across a parting
   double last = 1e300;  // the smallest radius that will do when all else has been tried; beyond the others: none will
   std::optional<QORShapes> kept = {};  // given: seams within flat faces may go, but for those round these cells
-  bool keepsApart = false;             // no full round closes over it
 };
 
 /// A vertex at which fillets stop early, to be closed by one patch. All sharp edges there must be named.

@@ -36,7 +36,7 @@ void Work::Add(const TopoDS_Edge& edge, const QORFilletTarget& target, size_t gr
   _targets.push_back({edge, edge, target.largest, target.smallest, group, rank});
   _targets.back().asked = _targets.back().hoped = target.largest;
   _targets.back().last = std::min(target.last, target.smallest);
-  _targets.back().mayClose = target.mayClose, _targets.back().keepsApart = target.keepsApart;
+  _targets.back().mayClose = target.mayClose;
 }
 
 void Work::GoOn(const TopoDS_Edge& from, const QORFilletTarget& target, size_t group) {

@@ -33,7 +33,6 @@ struct Target {
   bool covered = false;     // by the patch of a corner, so that no ball has come to its middle
   bool spared = false;      // by a limit: it stays sharp
   bool mayClose = false;    // with the edge across a narrow face, in a full round
-  bool keepsApart = false;  // no full round closes over it
   double last = 0;          // the smallest radius that will do when all else has been tried
   bool isFirst = false;     // it is laid before others
   bool mayGoFirst = false;  // the caller wants others to run over it at a corner
