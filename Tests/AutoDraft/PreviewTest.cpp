@@ -1,14 +1,17 @@
 // What a preview shows, beside what the draft then does.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
+#include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
 #include "Operators/Measure.h"
 #include "QORAutoBaseScan.h"
 #include "QORTopAutoDraft.h"
+#include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
@@ -144,7 +147,19 @@ TEST(DraftPreview, ShowsWhereAWallHangsFromARound) {
       length += (last - first).Norm();
   }
   for (QORAutoBaseScan* scan : scans) delete scan;
-  EXPECT_NEAR(length, 30 + 2 * (top - height) * std::tan(5 * M_PI / 180), 1e-3);
+  // The walls at both ends keep their own borders. So they reach out here by less than if they turned about the top.
+  EXPECT_GT(length, 30);
+  EXPECT_LT(length, 30 + 2 * (top - height) * std::tan(5 * M_PI / 180) - 1);
+  QORBody* const drafted = run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, fillet->GetResult(), 5,
+                                                            QORMathDirection(0, 0, 1), QORTopAutoDraft::Add));
+  double nearest = 1e100;  // of the edges along the part that lie at this height
+  for (QOREdge* one : drafted->GetEdges()) {
+    QORMathBox box;
+    one->GetBox(box);
+    if (std::abs(box.GetLow()[2] - height) < .01 && std::abs(box.GetHigh()[2] - height) < .01)
+      nearest = std::min(nearest, std::abs(Measures::Length(one) - length));
+  }
+  EXPECT_LT(nearest, 1e-3);
 }
 
 // On the first part a lower level would leave a step open, so the draft does without it. The walls of the second one

@@ -38,6 +38,12 @@ Model::Border Model::BorderOf(int iEdge) const {
   }
   if (Follows(b) || (!Follows(a) && IsTurned(b))) std::swap(a, b);
   const auto sheetOf = [&](int face) { return std::make_shared<Carrier>(solid.faces[face].on); };
+  // Parts of a wall whose lines go on smoothly into each other touch below the place where these meet.
+  if (_parts.count(iEdge) && IsTurned(a) && IsTurned(b)) {
+    const gp_Pnt top = edge.guide->Value(edge.first);
+    const gp_Vec one = solid.faces[a].on.NormalNear(top), other = solid.faces[b].on.NormalNear(top);
+    if (one.Crossed(other).Magnitude() < 1e-3) return {Way::AlongNormal, sheetOf(a), PlaneAt(top, one.Crossed(_up))};
+  }
   const bool hasCrease = IsTurned(a) && !Changes(b) && ChainAt(a).creases;
   if (!edge.smooth || hasCrease) return {IsHinge(iEdge) ? Way::Hinge : Way::Crosses, sheetOf(a), sheetOf(b)};
   if (const auto border = BorderOfRolled(iEdge)) return *border;

@@ -42,6 +42,10 @@ constexpr char kNoStep[] = "no step could be built beside an inclined wall";
 constexpr char kOpenStep[] = "a step beside an inclined wall would not close";
 constexpr double kFar = 0.5;  // share of the part by which no place on a border moves
 
+/// Each border from which a wall hangs stays where it is; those that get steep only as far as they rise gently; or the
+/// wall turns about one level line, which takes all others along.
+enum class Keeping { All, Gentle, None };
+
 struct Terms {
   gp_Dir up;           // the way the part leaves its mold
   double angle = 0;    // of a wall to that direction, in radians
@@ -56,6 +60,8 @@ struct Terms {
   bool makesBody = true;            // else lines are all that is asked for
   /// Places that count as cut out of the solid: whatever fails there is no obstacle.
   std::function<bool(const gp_Pnt&)> isCutOut = {};
+  /// How well a wall is to keep the borders from which it hangs.
+  std::function<Keeping(const TopoDS_Face&)> keepingOf = {};
 };
 
 /// Walls that go smoothly into each other, so that they must turn about one level line.
@@ -83,6 +89,7 @@ struct Role {
   int chain = -1;            // of a wall
   bool isFromBelow = false;  // a wall that leans the other way
   bool stays = false;        // a wall that its chain leaves behind
+  int line = -1;             // of a wall: the border from which it hangs, where that is curved and not level
   double anchor = 0;         // of a wall: the height where it is nearest to the neutral line
   double tilt = 0;           // of a wall: by how much it leans already, as an angle; negative: it overhangs
   double lean = 0;           // of a wall: how much less it moves, as those between it and that line lean already
@@ -173,6 +180,14 @@ class Model {
   void StartRolling();
   /// Faces may fold and cross others: the shape must go through Unite.
   bool folds = false;
+  /// Of the chains in `blamed`, walls that hang from several borders or from a curved one, and those beside them.
+  QORShapes FindKeeping() const;
+  bool KeepsBorders() const {  // other than the highest ones
+    return !_divided.empty() || !_parts.empty() ||
+           std::ranges::any_of(_roles, [](const Role& role) { return role.line >= 0; });
+  }
+  /// Walls that were divided are whole again where their upper part stays.
+  void RejoinAtRest();
   /// Places the topology on the inclined surfaces. False: the chains in `blamed` are in the way, each with its reason.
   bool Incline();
   /// The same for what lies round some chains only, where the others are known to do: most tries end here. The others
@@ -242,6 +257,49 @@ class Model {
   struct Region {  // what is looked at
     std::vector<char> vertices, edges, faces;
   };
+
+  // Walls of several parts.
+  struct Jump {
+    int wall, corner, rising, hanging, riser;
+    bool risesFirst;  // the border of the wall comes down to the corner, and goes on along the ledge
+    double rise;
+  };
+  struct Landing {
+    int edge = -1;
+    double place = 0, depth = 0;
+    bool isInside = false;  // on the border of a hole
+    int vertex = -1;        // where it is one
+  };
+  struct Division {
+    int rising, side, step;  // edges: of the riser beside both walls, and below
+    int corner, high, low;   // vertices
+  };
+  std::optional<Jump> FindJump(int iWall, const std::set<int>& iTried) const;
+  std::optional<Landing> FindLanding(const Jump& iJump) const;
+  bool Divide(const Jump& iJump);
+  void DivideWalls();
+  bool GoesOnBesideLedge(int iEdge) const;
+  bool Merge(int iEdge);
+  bool IsHung(int iEdge, int iWall) const;
+  bool IsLevel(int iEdge) const;
+  bool IsAlone(int iWall, const offsets::Loop& iLoop) const;
+  std::optional<Jump> FindBend(int iWall, const std::set<int>& iTried) const;
+  bool DivideAtBend(const Jump& iBend);
+  void FindOwnLines();
+  double MostAside(int iWall) const;
+  gp_Vec NormalAlong(int iEdge, double iPlace, int iWall) const;
+  Keeping KeepingOf(int iWall) const {
+    return _terms.keepingOf ? _terms.keepingOf(solid.faces[iWall].old) : Keeping::All;
+  }
+  Sheet InclinedAlong(int iWall) const;
+  bool ArePartsOfOne(int iWall, int iOther) const {
+    return std::ranges::any_of(_parts, [&](int edge) {
+      const auto& [one, other] = solid.edges[edge].faces;
+      return (one == iWall && other == iOther) || (one == iOther && other == iWall);
+    });
+  }
+  void Rejoin(const Division& iDivision);
+  gp_Vec UpTo(int iWall) const { return StandsOnNeutral(iWall) ? -_up : _up; }  // its neutral line
 
   // Reading.
   bool IsUprightRing(int iFace) const;
@@ -432,6 +490,9 @@ class Model {
   /// Of all tries: places in the middle of old faces.
   using Middles = NCollection_DataMap<TopoDS_Shape, gp_Pnt, TopTools_ShapeMapHasher>;
   std::shared_ptr<Middles> _middles = std::make_shared<Middles>();
+  std::vector<Division> _divided;
+  std::set<int> _parts;                      // edges between parts of one wall that hang from different lines
+  std::set<int> _isCut;                      // edges that are no longer as long as in the part
   std::vector<Sheet> _old;                   // the surfaces as they were; those of now are in the faces
   std::map<int, Sheet> _splines;             // of rounds that were recognised: they keep these unless they move
   std::vector<Border> _borders;              // of each edge

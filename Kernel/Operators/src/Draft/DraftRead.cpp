@@ -141,12 +141,14 @@ Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms)
   }
   RecogniseRounds();
   FindSwallowed();
+  DivideWalls();
   FindTilts();
   FindRounds();
   FindLeaningRounds();
   FindBalls();
   FindChamfers();
   FindChains();
+  FindOwnLines();
   FindLeans();
   FindRolling();
   FindBevels();
@@ -597,7 +599,7 @@ void Model::FindChains() {
   for (size_t e = 0; e < solid.edges.size(); e++) {
     const auto [first, second] = solid.edges[e].faces;
     if (solid.edges[e].pole || second < 0 || _roles[first].chain < 0 || _roles[second].chain < 0) continue;
-    if (SenseOf(first) != SenseOf(second) || IsOut(int(e))) continue;
+    if (SenseOf(first) != SenseOf(second) || IsOut(int(e)) || _parts.count(int(e))) continue;
     const gp_Pnt middle = MiddleOf(e);
     const gp_Vec one = Level(Outward(first, middle)).Normalized(), other = Level(Outward(second, middle)).Normalized();
     const double sine = one.Crossed(other).Magnitude();
@@ -613,7 +615,7 @@ void Model::FindChains() {
         if (first >= second || _roles[first].chain < 0 || _roles[second].chain < 0) continue;
         if (SenseOf(first) != SenseOf(second) || leaderOf(first) == leaderOf(second)) continue;
         const gp_Pnt& corner = solid.vertices[v].from;
-        if (IsOut(corner)) continue;
+        if (IsOut(corner) || ArePartsOfOne(first, second)) continue;
         if (Level(Outward(first, corner)).Normalized() * Level(Outward(second, corner)).Normalized() > 1 - 1e-6)
           join(first, second);
       }

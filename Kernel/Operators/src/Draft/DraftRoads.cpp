@@ -312,17 +312,45 @@ bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft) {
   return iTerms.leavesColumns && iAreaLeft > 0 && iAreaLeft > kWorthApart * iModel.GetWallArea() && IsSimple(iModel);
 }
 
-QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget) {
+namespace {
+
+struct Search {
   std::optional<Tries> tries;
-  TopoDS_Shape sound;
-  for (const bool isCareful : {false, true}) {
-    tries.emplace(iSolid, iTerms, isCareful, ioBudget);
-    tries->Run();
-    tries->PartCrossing();
-    const TopoDS_Shape& shape = tries->GetBuilt().shape;
-    if (IsSound(shape, iSolid, iTerms)) sound = shape;
-    if (!sound.IsNull() || shape.IsNull()) break;
+  TopoDS_Shape sound;  // what came of them
+  double left = 0;     // of all walls, upright
+};
+
+Search FindBest(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget) {
+  const Terms plain = AboutOneLine(iTerms);
+  Search best;
+  for (const Terms* const terms : std::array<const Terms*, 2>{&iTerms, &plain}) {
+    bool keepsAny = false;
+    double area = 0;
+    for (const bool isCareful : {false, true}) {
+      Tries tries(iSolid, *terms, isCareful, ioBudget);
+      tries.Run();
+      tries.PartCrossing();
+      const TopoDS_Shape shape = tries.GetBuilt().shape;
+      const bool isSound = IsSound(shape, iSolid, iTerms);
+      const double left = AreaOf(FaultsOf(tries, isSound));
+      keepsAny = terms == &iTerms && tries.GetRead().KeepsBorders(), area = tries.GetRead().GetWallArea();
+      if (!best.tries || (isSound && (best.sound.IsNull() || left < best.left - kWorthLess * area))) {
+        best.tries.emplace(std::move(tries));
+        best.sound = isSound ? shape : TopoDS_Shape(), best.left = left;
+      }
+      if (isSound || shape.IsNull()) break;
+    }
+    if (!keepsAny || (!best.sound.IsNull() && best.left <= kMuchLeft * area)) break;
   }
+  return best;
+}
+
+}  // namespace
+
+QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget) {
+  const Search search = FindBest(iSolid, iTerms, ioBudget);
+  const std::optional<Tries>& tries = search.tries;
+  const TopoDS_Shape& sound = search.sound;
   QORShapeOutcome outcome = OutcomeOf(*tries, sound);
   // Columns stay upright for good, whereas a zone may still catch what is left of the walls.
   if (const double left = AreaOf(outcome.faults); MayCutColumns(tries->GetRead(), iTerms, left)) {

@@ -80,7 +80,7 @@ void Model::FindKept() {
     if (isNew || std::ranges::any_of(_stars[v].faces, [&](int f) { return Changes(f); })) _keepsVertex[v] = false;
   }
   for (size_t e = 0; e < solid.edges.size(); e++)
-    if (_borders[e].way != Way::Stays || solid.edges[e].origins.empty() ||
+    if (_borders[e].way != Way::Stays || solid.edges[e].origins.empty() || _isCut.count(int(e)) ||
         solid.edges[e].origins[0].ShapeType() != TopAbs_EDGE)
       _keepsEdge[e] = false;
   for (const auto& [first, second] : solid.steps)  // both sides get new vertices, for the step between them

@@ -100,6 +100,13 @@ Sketch::Sketch(const TopoDS_Shape& iSolid, Terms iTerms, double iBudget)
       _tries(std::make_unique<Tries>(iSolid, _terms, false, _budget, Tries::Places)) {
   _tries->Run();
   _left = FaultsOf(*_tries, true);
+  const double area = _tries->GetRead().GetWallArea();
+  if (_tries->GetRead().KeepsBorders() && AreaOf(_left) > kMuchLeft * area) {
+    auto other = std::make_unique<Tries>(iSolid, AboutOneLine(_terms), false, _budget, Tries::Places);
+    other->Run();
+    const std::vector<QORShapeFault> left = FaultsOf(*other, true);
+    if (AreaOf(left) < AreaOf(_left) - kWorthLess * area) _tries = std::move(other), _left = left;
+  }
   _mayCutColumns = drafts::MayCutColumns(_tries->GetRead(), _terms, AreaOf(_left));
 }
 

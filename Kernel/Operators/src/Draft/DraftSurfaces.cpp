@@ -104,6 +104,7 @@ void Model::ShiftPastRounds() {
 
 Sheet Model::Inclined(int iWall) const {
   if (IsTurned(_roles[iWall].above)) return Inclined(_roles[iWall].above);
+  if (_roles[iWall].line >= 0) return InclinedAlong(iWall);
   switch (_old[iWall]->type) {
     case GeomAbs_Plane:
       return InclinedPlane(iWall);
@@ -133,6 +134,78 @@ Sheet Model::InclinedPlane(int iWall) const {
   const double anchor = _roles[iWall].anchor;
   const gp_Pnt place = middle.Translated(down * ((anchor - HeightOf(middle)) / (down * _up)));
   return PlaneAt(place.Translated(outward * ShiftAt(iWall, anchor)), outward * _cos + _up * (_sin * SenseOf(iWall)));
+}
+
+/// That of the surface of the angle which holds a border of a wall there; null where it is too steep.
+gp_Vec Model::NormalAlong(int iEdge, double iPlace, int iWall) const {
+  gp_Pnt place;
+  gp_Vec way;
+  solid.edges[iEdge].guide->D1(iPlace, place, way);
+  const gp_Vec level = Level(way);
+  const double back = -_sin * (way * _up) / std::max(level.Magnitude(), 1e-12);
+  if (std::abs(back) > MostAside(iWall)) return {};
+  const gp_Vec along = level.Normalized();
+  gp_Vec across = _up.Crossed(along);
+  if (across * Outward(iWall, place) < 0) across.Reverse();
+  return _up * _sin + along * back + across * std::sqrt(1 - _sin * _sin - back * back);
+}
+
+/// The surface of the angle that hangs from a curved border. Where that gets too steep to hold one it goes on as a
+/// plane.
+Sheet Model::InclinedAlong(int iWall) const {
+  constexpr int kPlaces = 720, kLines = 60;
+  const offsets::Edge& border = solid.edges[_roles[iWall].line];
+  const Chain& chain = ChainAt(iWall);
+  Mark mark;
+  mark << *_old[iWall] << _up.XYZ() << _size << _tan << chain.low << chain.high << double(KeepingOf(iWall));
+  mark.Add(*border.guide, border.first, border.last);
+  if (const KnownWall* const known = Recall<KnownWall>(mark)) return known->sheet;
+  const double margin = std::max(0.02 * _size, 3 * (chain.high - chain.low) * _tan), low = chain.low - margin,
+               above = 0.05 * (chain.high - chain.low);
+  struct Line {
+    gp_Pnt top, foot;
+    gp_Vec normal;
+  };
+  std::vector<Line> lines;
+  for (int i = 0; i <= kPlaces; i++) {
+    const double at = std::lerp(border.first, border.last, double(i) / kPlaces);
+    const gp_Pnt place = border.guide->Value(at);
+    const gp_Vec normal = NormalAlong(_roles[iWall].line, at, iWall);
+    if (normal.Magnitude() < .5) continue;
+    const gp_Vec down = (normal * _sin - _up) / (_cos * _cos);
+    lines.push_back({place.Translated(down * -above), place.Translated(down * (HeightOf(place) - low)), normal});
+  }
+  // In a valley the lines come together below.
+  const auto folds = [](const Line& one, const Line& next) {
+    return gp_Vec(one.foot, next.foot) * gp_Vec(one.top, next.top) <= 0;
+  };
+  while (lines.size() > 2 && folds(lines[0], lines[1])) lines.erase(lines.begin());
+  while (lines.size() > 2 && folds(lines[lines.size() - 2], lines.back())) lines.pop_back();
+  for (size_t i = 1; i < lines.size(); i++)
+    if (folds(lines[i - 1], lines[i])) throw Standard_Failure("a wall whose lines cross below");
+  if (lines.size() < kPlaces / 4) throw Standard_Failure("no surface of this slope hangs from so steep a line");
+  // As many where the surface turns as where it goes on.
+  std::vector<double> ways{0};
+  double length = 0, turn = 0;
+  for (size_t i = 1; i < lines.size(); i++)
+    length += lines[i].top.Distance(lines[i - 1].top), turn += lines[i].normal.Angle(lines[i - 1].normal);
+  for (size_t i = 1; i < lines.size(); i++)
+    ways.push_back(ways.back() + lines[i].top.Distance(lines[i - 1].top) / length +
+                   lines[i].normal.Angle(lines[i - 1].normal) / std::max(turn, .1));
+  std::vector<gp_Pnt> lower, upper;
+  std::vector<double> places;
+  for (size_t i = 0, next = 0; next <= kLines && i < lines.size(); i++) {
+    if (ways[i] < ways.back() * double(next) / kLines - 1e-12 && i + 1 < lines.size()) continue;
+    lower.push_back(lines[i].foot), upper.push_back(lines[i].top), places.push_back(ways[i] * length);
+    while (next <= kLines && ways[i] >= ways.back() * double(next) / kLines - 1e-12) next++;
+  }
+  Handle(Geom_BoundedSurface) surface = Ruled(lower, upper, places, chain.high - low);
+  for (const bool after : {true, false}) GeomLib::ExtendSurfByLength(surface, margin, 1, true, after);
+  const auto sheet = std::make_shared<Carrier>(surface, 1);
+  const gp_Pnt middle = MiddleOf(_roles[iWall].line);
+  if (sheet->NormalNear(middle) * Outward(iWall, middle) <= 0) sheet->side = -1;
+  Keep(mark, KnownWall{sheet});
+  return sheet;
 }
 
 /// A plane wall by itself with one border on its neutral side, straight and sloping: the wall turns about that one.

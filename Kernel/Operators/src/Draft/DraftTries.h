@@ -21,6 +21,14 @@ constexpr double kWorthCrease = 0.25;                         // the same: few o
 constexpr double kLeastSearching = .3, kMostSearching = 2.5;  // seconds for the walls that can turn together
 constexpr double kMostCutting = 4;                            // work for faces that cross each other
 
+// Walls that keep all their borders may leave no room for others, and a drafted wall is worth more than a border. Where
+// more than this is left upright they turn about one line each, and the search that leaves less by so much counts.
+constexpr double kMuchLeft = .01, kWorthLess = 1e-3;  // shares of all walls
+inline Terms AboutOneLine(Terms iTerms) {
+  iTerms.keepingOf = [](const TopoDS_Face&) { return Keeping::None; };
+  return iTerms;
+}
+
 /// How the rounds and chamfers beside a chain go with it.
 struct Manner {
   bool rolls, sheds, bevels;
@@ -49,12 +57,13 @@ class Tries {
   /// Careful: chamfers are not laid anew, and no step opens beside a sharp edge.
   Tries(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iIsCareful, double& ioBudget, Depth iDepth = Solids)
       : _depth(iDepth),
-        _read(iSolid, iTerms),
+        _terms(iTerms),
+        _read(iSolid, Keep(iTerms)),
         _crossings(iSolid, _read.GetSize(), ioBudget),
         _isCareful(iIsCareful),
         _budget(ioBudget),
         _refusals(iTerms.refusals) {
-    for (Chain& chain : _read.chains) chain.hasBevels &= !iIsCareful;
+    StartChains();
     const double least = _budget > 0 ? kLeastSearching : 0;
     _budget -= kReading.Of(iSolid);
     _floor = _budget - std::clamp(_budget * 2 / 3, least, kMostSearching);
@@ -67,9 +76,10 @@ class Tries {
     for (size_t round = 0; round <= kMostDropped; round++) {
       Start(dropped, opened);
       offsets::Built built;
-      const bool isPlaced = Incline(iNew, dropped, opened) && (_depth == Solids || _tried.Foresee());
-      if (isPlaced && _depth == Solids) built = _tried.Build();
-      if (_depth == Places ? isPlaced : !built.shape.IsNull()) {
+      const bool builds = _depth == Solids || _builds;
+      const bool isPlaced = Incline(iNew, dropped, opened) && (builds || _tried.Foresee());
+      if (isPlaced && builds) built = _tried.Build();
+      if (builds ? !built.shape.IsNull() : isPlaced) {
         _built = std::move(built);
         _best = _tried;
         _dropped = dropped, _opened = opened;
@@ -89,8 +99,8 @@ class Tries {
 
   void Run() {
     if (!HasDrafted()) return;
+    bool isDone = KeepBorders();
     std::vector<std::vector<Manner>> tried(_read.chains.size());
-    bool isDone = false;
     size_t best = 0, last = 0;  // that in which the least is in the way
     double least = 1e100;
     std::vector<Setting> settings;
@@ -387,12 +397,62 @@ class Tries {
   const Model& GetRead() const { return _read; }  // as it was, with what is known of its chains
 
  private:
+  using Keepings = NCollection_DataMap<TopoDS_Shape, Keeping, TopTools_ShapeMapHasher>;
+  Terms Keep(Terms iTerms) const {
+    if (iTerms.keepingOf) return iTerms;  // that is not to be found out
+    iTerms.keepingOf = [keepings = _keepings](const TopoDS_Face& face) {
+      const Keeping* const keeping = keepings->Seek(face);
+      return keeping ? *keeping : Keeping::All;
+    };
+    return iTerms;
+  }
+  void StartChains() {
+    for (Chain& chain : _read.chains) chain.hasBevels &= !_isCareful;
+  }
+  /// All chains in the best manner. Walls that are in the way are to keep less of their borders, and in the end none
+  /// but the highest one: that turns more of them. False: nothing comes of that either.
+  bool KeepBorders() {
+    constexpr int kRounds = 16;
+    if (_terms.keepingOf) return false;
+    // Walls that hang from curved borders fail in their faces, not in their places: a preview has to build these, too.
+    const auto builds = [&] { return _depth == Places && !_terms.makesBody && _read.KeepsBorders(); };
+    struct Reset {
+      bool& builds;
+      ~Reset() { builds = false; }
+    } reset{_builds};
+    for (int round = 0; round < kRounds && !IsSpent(); round++) {
+      _builds = builds();
+      // The manner in which the least is in the way tells which walls to blame.
+      std::vector<Setting> settings;
+      QORShapes keeping;
+      double least = 1e100;
+      for (size_t i = 0; i < 3; i++) {
+        if (!TakeNew(kManners[i], settings)) continue;
+        if (Try()) return true;
+        if (AreaBlamed() < least) least = AreaBlamed(), keeping = _tried.FindKeeping();
+      }
+      bool hasChanged = false;
+      for (const TopoDS_Shape& wall : keeping) {
+        if (!_keepings->IsBound(wall)) _keepings->Bind(wall, Keeping::All);
+        Keeping& kept = _keepings->ChangeFind(wall);
+        if (kept == Keeping::None) continue;
+        kept = kept == Keeping::All ? Keeping::Gentle : Keeping::None;
+        hasChanged = true;
+      }
+      if (!hasChanged) return false;
+      _read = Model(_read.given, Keep(_terms));
+      _dropped.clear(), _opened.clear();
+      StartChains();
+    }
+    return false;
+  }
   /// Each step that takes long is counted, and nothing new is begun once the search has had its share of the budget.
   bool IsSpent() const { return _budget <= _floor; }
   /// The part as it was, with its chains as they are set.
   void Start(const std::set<int>& iDropped, const std::set<int>& iOpened) {
     _tried = _read;
     _tried.StartRolling();
+    _tried.RejoinAtRest();
     _tried.Drop(iDropped);
     _tried.Open(iOpened);
   }
@@ -491,10 +551,12 @@ class Tries {
   }
 
   const Depth _depth;
+  std::shared_ptr<Keepings> _keepings = std::make_shared<Keepings>();
+  Terms _terms;
   Model _read, _tried = _read, _best = _read;
   offsets::Built _built;
   Crossings _crossings;
-  bool _isCareful;
+  bool _isCareful, _builds = false;
   std::set<int> _dropped, _opened;  // edges that are not in it, and those with a step
   double& _budget;
   double _floor;

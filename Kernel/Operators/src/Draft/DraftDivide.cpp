@@ -1,0 +1,503 @@
+// Walls whose neutral border lies at several heights: each part of them turns about its own.
+#include <GeomAdaptor_Curve.hxx>
+#include <Geom_Line.hxx>
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <utility>
+
+#include "Draft/DraftModel.h"
+#include "Maths/Tolerance.h"
+#include "Offset/Model/OffsetTopology.h"
+
+namespace drafts {
+
+namespace {
+
+constexpr double kLedge = 10 * QORResolution;  // narrower ones are not worth a face
+constexpr double kLevel = 1e-4;                // heights of one line differ by less
+
+}  // namespace
+
+/// A wall goes on beside a riser that stands on a ledge: there its neutral border jumps from the top of the riser down
+/// to the ledge. Seen along the border of the wall, one of both edges comes in at the corner and the other one leaves.
+std::optional<Model::Jump> Model::FindJump(int iWall, const std::set<int>& iTried) const {
+  const gp_Vec up = UpTo(iWall);
+  const offsets::Loop& loop = solid.faces[iWall].loops[0];
+  for (size_t k = 0; k < loop.size(); k++) {
+    const offsets::Use &in = loop[k], &out = loop[(k + 1) % loop.size()];
+    const int corner = Start(out);
+    if (iTried.count(corner) || in.edge == out.edge) continue;
+    for (const bool risesFirst : {true, false}) {
+      const offsets::Use &rises = risesFirst ? in : out, &hangs = risesFirst ? out : in;
+      const offsets::Edge &rising = solid.edges[rises.edge], &hanging = solid.edges[hangs.edge];
+      if (rising.pole || hanging.pole || rising.opens || hanging.opens || rising.smooth) continue;
+      if (GeomAdaptor_Curve(rising.guide).GetType() != GeomAbs_Line) continue;
+      const int riser = Across(rises.edge, iWall), ledge = Across(hangs.edge, iWall);
+      if (riser < 0 || ledge < 0 || riser == iWall || _roles[riser].chain < 0 || _roles[ledge].chain >= 0) continue;
+      if (SenseOf(riser) != SenseOf(iWall)) continue;
+      const gp_Pnt foot = solid.vertices[corner].from,
+                   top = solid.vertices[End(rises.edge, End(rises.edge, true) != corner)].from;
+      const gp_Vec rise(foot, top);
+      if (rise * up < .99 * rise.Magnitude() || rise * up * _tan < kLedge) continue;
+      const double place = (hanging.first + hanging.last) / 2;
+      if (Across(hangs.edge, iWall, place) * up > -.05) continue;
+      return Jump{iWall, corner, rises.edge, hangs.edge, riser, risesFirst, rise * up};
+    }
+  }
+  return {};
+}
+
+/// Where the side of the riser, once it is inclined, leaves the wall below: an edge of its border, and the place there.
+std::optional<Model::Landing> Model::FindLanding(const Jump& iJump) const {
+  constexpr int kPieces = 16, kRounds = 40;
+  const gp_Vec up = UpTo(iJump.wall);
+  const gp_Pnt foot = solid.vertices[iJump.corner].from;
+  const gp_Vec outOfWall = Outward(iJump.wall, foot);
+  const gp_Vec out = iJump.riser < 0 ? gp_Vec() : Level(Outward(iJump.riser, foot)).Normalized();
+  const gp_Pnt start = foot.Translated(out * (iJump.rise * _tan));
+  gp_Vec down = (out * _tan - up).Normalized();
+  bool touch = false;  // below a place where one border goes over smoothly into the other
+  if (iJump.riser < 0) {
+    std::array<gp_Vec, 2> normals;
+    for (const int next : {0, 1}) {
+      const int edge = next ? iJump.hanging : iJump.rising;
+      const bool isStart = End(edge, false) == iJump.corner;
+      normals[next] = NormalAlong(edge, isStart ? solid.edges[edge].first : solid.edges[edge].last, iJump.wall);
+      if (normals[next].Magnitude() < .5) return {};
+    }
+    down = normals[0].Crossed(normals[1]);
+    touch = down.Magnitude() < 1e-3;
+    if (touch) down = normals[0] * _sin - _up;
+    if (down * up > 0) down.Reverse();
+    down = (down - outOfWall * (down * outOfWall)).Normalized();
+  }
+  gp_Vec aside = down.Crossed(outOfWall);
+  if (aside.Magnitude() < .5) return {};
+  aside.Normalize();
+  const auto heightAt = [&](const offsets::Edge& edge, double place) {
+    return gp_Vec(start, edge.guide->Value(place)) * aside;
+  };
+  Landing best;
+  best.depth = 1e100;
+  const std::vector<offsets::Loop>& loops = solid.faces[iJump.wall].loops;
+  for (size_t l = 0; l < loops.size(); l++)
+    for (const offsets::Use& use : loops[l]) {
+      const offsets::Edge& edge = solid.edges[use.edge];
+      if (edge.pole || edge.opens) continue;
+      for (int i = 0; i < kPieces; i++) {
+        double from = std::lerp(edge.first, edge.last, double(i) / kPieces),
+               to = std::lerp(edge.first, edge.last, (i + 1.) / kPieces);
+        const double side = heightAt(edge, from);
+        if ((side < 0) == (heightAt(edge, to) < 0)) continue;
+        for (int round = 0; round < kRounds; round++) {
+          const double middle = (from + to) / 2;
+          ((heightAt(edge, middle) < 0) == (side < 0) ? from : to) = middle;
+        }
+        const gp_Pnt place = edge.guide->Value(from);
+        const double depth = gp_Vec(start, place) * down;
+        // On a round wall the line leaves it, and the far side has such places, too.
+        if (depth < kLevel || depth >= best.depth || Outward(iJump.wall, place) * outOfWall < .9) continue;
+        best = {use.edge, from, depth, l > 0};
+      }
+    }
+  if (best.depth > 1e99 || best.isInside || best.edge == iJump.hanging || best.edge == iJump.rising) return {};
+  const offsets::Edge& edge = solid.edges[best.edge];
+  const int beyond = Across(best.edge, iJump.wall);
+  if (edge.smooth || beyond < 0 || beyond == iJump.riser || _roles[beyond].chain >= 0) return {};
+  const double share = (best.place - edge.first) / (edge.last - edge.first);
+  const double length =
+      std::min(share, 1 - share) * edge.guide->DN(best.place, 1).Magnitude() * (edge.last - edge.first);
+  if (length < (touch ? kLedge : kLevel)) {
+    if (iJump.riser >= 0) return {};
+    best.vertex = End(best.edge, share > .5);
+  }
+  return best;
+}
+
+/// What hangs, of a border of a wall: no other wall goes on above it.
+bool Model::IsHung(int iEdge, int iWall) const {
+  const offsets::Edge& edge = solid.edges[iEdge];
+  if (!edge.alive || edge.pole || edge.opens || edge.smooth) return false;
+  const int beyond = Across(iEdge, iWall);
+  if (beyond < 0 || _roles[beyond].chain >= 0) return false;
+  const double middle = (edge.first + edge.last) / 2;
+  if (Across(iEdge, iWall, middle) * UpTo(iWall) > -.05) return false;
+  const gp_Vec way = edge.guide->DN(middle, 1);
+  return _sin * std::abs(way * _up) < MostAside(iWall) * Level(way).Magnitude();
+}
+
+/// The sine of the angle by which a wall turns aside to hold a steep line. What is steeper it leaves, and goes on as a
+/// plane: that is where a round beside it leans by no more than this.
+double Model::MostAside(int iWall) const {
+  constexpr double kBeyond = 5 * QORPI / 180, kFarBeyond = 27 * QORPI / 180;  // the angle of the draft
+  return _sin / std::tan(_terms.angle + (KeepingOf(iWall) == Keeping::All ? kBeyond : kFarBeyond));
+}
+
+/// Whether a border lies at one height.
+bool Model::IsLevel(int iEdge) const {
+  constexpr int kPlaces = 8;
+  const offsets::Edge& edge = solid.edges[iEdge];
+  double low = 1e100, high = -1e100;
+  for (int i = 0; i <= kPlaces; i++) {
+    const double height = HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, double(i) / kPlaces)));
+    low = std::min(low, height), high = std::max(high, height);
+  }
+  return (high - low) * _tan < kLedge;
+}
+
+/// Where the neutral border of a wall bends, or goes over into a curve: both parts hang from their own piece of it.
+std::optional<Model::Jump> Model::FindBend(int iWall, const std::set<int>& iTried) const {
+  const offsets::Loop& loop = solid.faces[iWall].loops[0];
+  for (size_t k = 0; k < loop.size(); k++) {
+    const offsets::Use &in = loop[k], &out = loop[(k + 1) % loop.size()];
+    if (iTried.count(Start(out)) || in.edge == out.edge || !IsHung(in.edge, iWall) || !IsHung(out.edge, iWall))
+      continue;
+    if (IsLevel(in.edge) && IsLevel(out.edge)) continue;
+    const auto wayOf = [&](const offsets::Use& use, double share) {
+      gp_Pnt place;
+      gp_Vec way;
+      const offsets::Edge& edge = solid.edges[use.edge];
+      edge.guide->D1(std::lerp(edge.first, edge.last, use.forward ? share : 1 - share), place, way);
+      return (use.forward ? way : -way).Normalized();
+    };
+    const bool isStraight = std::ranges::all_of(std::array{0., .5, 1.}, [&](double share) {
+      return wayOf(in, share).Crossed(wayOf(out, 1 - share)).Magnitude() < 1e-4;
+    });
+    if (!isStraight) return Jump{iWall, Start(out), in.edge, out.edge, -1, false, 0};
+  }
+  return {};
+}
+
+/// Of a part of a border: whether walls go on smoothly beside it, which turn about a level line.
+bool Model::IsAlone(int iWall, const offsets::Loop& iLoop) const {
+  return std::ranges::none_of(iLoop, [&](const offsets::Use& use) {
+    const int beside = solid.edges[use.edge].pole ? -1 : Across(use.edge, iWall);
+    if (beside < 0 || beside == iWall || _roles[beside].chain < 0 || _parts.count(use.edge)) return false;
+    const gp_Pnt middle = MiddleOf(use.edge);
+    return Level(Outward(iWall, middle)).Normalized() * Level(Outward(beside, middle)).Normalized() > .97;
+  });
+}
+
+bool Model::DivideAtBend(const Jump& iBend) {
+  const std::optional<Landing> landing = FindLanding(iBend);
+  if (!landing) return false;
+  const gp_Pnt corner = solid.vertices[iBend.corner].from;
+  offsets::Loop loop = solid.faces[iBend.wall].loops[0];
+  std::ranges::rotate(loop,
+                      std::ranges::find_if(loop, [&](const offsets::Use& use) { return Start(use) == iBend.corner; }));
+  const auto cutAt = std::ranges::find_if(loop, [&](const offsets::Use& use) {
+    return landing->vertex < 0 ? use.edge == landing->edge : Start(use) == landing->vertex;
+  });
+  if (cutAt == loop.begin()) return false;
+  // A wall beside others that turn about a level line has to do the same.
+  const auto mayHang = [&](const offsets::Loop& part) {
+    return IsAlone(iBend.wall, part) || std::ranges::all_of(part, [&](const offsets::Use& use) {
+             return !IsHung(use.edge, iBend.wall) || IsLevel(use.edge);
+           });
+  };
+  if (!mayHang(offsets::Loop(loop.begin(), cutAt)) ||
+      !mayHang(offsets::Loop(cutAt + (landing->vertex < 0), loop.end())))
+    return false;
+
+  int foot = landing->vertex;
+  if (foot < 0) {
+    _isCut.insert({landing->edge, offsets::CutEdge(solid, landing->edge, landing->place)});
+    foot = int(solid.vertices.size()) - 1;
+  }
+  const int lower = int(solid.faces.size()), cut = int(solid.edges.size());
+  loop = solid.faces[iBend.wall].loops[0];
+  std::ranges::rotate(loop,
+                      std::ranges::find_if(loop, [&](const offsets::Use& use) { return Start(use) == iBend.corner; }));
+  const auto middle = std::ranges::find_if(loop, [&](const offsets::Use& use) { return Start(use) == foot; });
+  offsets::Loop first(loop.begin(), middle), second(middle, loop.end());
+  const gp_Pnt end = solid.vertices[foot].from;
+  offsets::Edge between;
+  between.vertices = {iBend.corner, foot}, between.faces = {iBend.wall, lower};
+  between.guide = new Geom_Line(corner, gp_Dir(gp_Vec(corner, end))), between.last = corner.Distance(end);
+  between.origins = {solid.faces[iBend.wall].old};
+  solid.edges.push_back(between);
+  first.push_back({cut, false}), second.push_back({cut, true});
+  _parts.insert(cut);
+
+  offsets::Face beside = solid.faces[iBend.wall];
+  offsets::Face& kept = solid.faces[iBend.wall];
+  const gp_Vec aside = solid.edges[cut].guide->DN(0, 1).Crossed(Outward(iBend.wall, corner));
+  gp_Pnt inFirst = MiddleOf(first[0].edge);
+  const bool isFirstAside = gp_Vec(corner, inFirst) * aside > 0;
+  std::vector<offsets::Loop> ofFirst{first}, ofSecond{second};
+  for (size_t l = 1; l < kept.loops.size(); l++)
+    ((gp_Vec(corner, MiddleOf(kept.loops[l][0].edge)) * aside > 0) == isFirstAside ? ofFirst : ofSecond)
+        .push_back(kept.loops[l]);
+  kept.loops = ofFirst, beside.loops = ofSecond;
+  kept.shrunk = beside.shrunk = true;
+  for (const offsets::Loop& border : beside.loops)
+    for (const offsets::Use& use : border)
+      if (use.edge != cut) std::ranges::replace(solid.edges[use.edge].faces, iBend.wall, lower);
+  solid.faces.push_back(beside);
+  _old.push_back(_old[iBend.wall]), _roles.push_back(_roles[iBend.wall]);
+  FindStars();
+  return true;
+}
+
+/// The border of a wall by itself, where it is one curve that does not lie level: the wall hangs from that.
+void Model::FindOwnLines() {
+  for (size_t wall = 0; wall < solid.faces.size(); wall++) {
+    if (_terms.isCut || _roles[wall].chain < 0 || _roles[wall].isFromBelow || ChainAt(int(wall)).walls.size() > 1)
+      continue;
+    if (KeepingOf(int(wall)) == Keeping::None) continue;
+    int line = -1, count = 0;
+    for (const offsets::Use& use : solid.faces[wall].loops[0])
+      if (IsHung(use.edge, int(wall))) line = use.edge, count++;
+    if (count == 1 && !IsLevel(line) && GeomAdaptor_Curve(solid.edges[line].guide).GetType() != GeomAbs_Line)
+      _roles[wall].line = line;
+  }
+}
+
+/// The wall becomes two, and the riser goes on between them down to their lower border. As the part was that strip has
+/// no width: it gets one when the higher wall moves out farther than the lower one.
+bool Model::Divide(const Jump& iJump) {
+  const std::optional<Landing> landing = FindLanding(iJump);
+  if (!landing) return false;
+  const int beyond = Across(landing->edge, iJump.wall), lower = int(solid.faces.size());
+  const gp_Pnt corner = solid.vertices[iJump.corner].from;
+  const gp_Vec up = UpTo(iJump.wall);
+  const gp_Pnt foot = WithHeights({Probe(*_old[iJump.wall]), Probe(*_old[iJump.riser]), Probe(*_old[beyond])}, {},
+                                  corner.Translated(up * -landing->depth));
+  gp_Vec across = Outward(iJump.riser, foot).Crossed(Outward(beyond, foot));
+  if (across.Magnitude() < 1e-3 || corner.Distance(foot) < kLevel) return false;
+  if (across * Outward(iJump.wall, foot) > 0) across.Reverse();
+
+  const int rest = offsets::CutEdge(solid, landing->edge, landing->place), high = int(solid.vertices.size()) - 1;
+  const int low = offsets::TwinOf(solid, high);
+  for (const int end : {high, low}) solid.vertices[end].from = solid.vertices[end].to = foot;
+  _isCut.insert({landing->edge, rest, iJump.rising});
+
+  // The border of the wall, from the corner round to it.
+  offsets::Loop loop = solid.faces[iJump.wall].loops[0];
+  std::ranges::rotate(loop,
+                      std::ranges::find_if(loop, [&](const offsets::Use& use) { return Start(use) == iJump.corner; }));
+  const auto middle = std::ranges::find_if(loop, [&](const offsets::Use& use) { return Start(use) == high; });
+  const offsets::Loop first(loop.begin(), middle), second(middle, loop.end());
+  const int side = int(solid.edges.size()), step = side + 1;
+  offsets::Loop upperLoop = iJump.risesFirst ? second : first, lowerLoop = iJump.risesFirst ? first : second;
+  // That of the lower wall ends, or begins, at a place of its own.
+  const offsets::Use& ends = iJump.risesFirst ? lowerLoop.back() : lowerLoop.front();
+  solid.edges[ends.edge].vertices[ends.forward == iJump.risesFirst] = low;
+  lowerLoop.push_back({side, !iJump.risesFirst});
+
+  offsets::Edge cut;
+  cut.vertices = {iJump.corner, low}, cut.faces = {iJump.riser, lower};
+  cut.guide = new Geom_Line(corner, gp_Dir(gp_Vec(corner, foot))), cut.last = corner.Distance(foot);
+  cut.origins = {solid.faces[iJump.wall].old};
+  solid.edges.push_back(cut);
+  cut.vertices = {high, low}, cut.faces = {iJump.riser, beyond};
+  cut.guide = new Geom_Line(foot, gp_Dir(across)), cut.last = iJump.rise* _tan;
+  solid.edges.push_back(cut);
+
+  // The border between the wall and its riser reaches down as far.
+  offsets::Edge& rising = solid.edges[iJump.rising];
+  const bool endsThere = End(iJump.rising, true) == iJump.corner;
+  rising.vertices[endsThere] = high;
+  const gp_Pnt from = endsThere ? rising.guide->Value(rising.first) : foot,
+               to = endsThere ? foot : rising.guide->Value(rising.last);
+  rising.guide = new Geom_Line(from, gp_Dir(gp_Vec(from, to))), rising.first = 0, rising.last = from.Distance(to);
+
+  // Between the places where the riser, and what lies below, had one corner they have two now.
+  for (offsets::Loop& border : solid.faces[iJump.riser].loops)
+    for (size_t k = 0; k < border.size(); k++) {
+      if (border[k].edge != iJump.rising) continue;
+      if (border[k].forward == endsThere)
+        border.insert(border.begin() + std::ptrdiff_t(k) + 1, {{step, true}, {side, false}});
+      else
+        border.insert(border.begin() + std::ptrdiff_t(k), {{side, true}, {step, false}});
+      break;
+    }
+  for (offsets::Loop& border : solid.faces[beyond].loops)
+    for (size_t k = 0; k < border.size(); k++) {
+      const offsets::Use &one = border[k], &next = border[(k + 1) % border.size()];
+      const int end = End(one.edge, one.forward), begin = Start(next);
+      if (!((end == high && begin == low) || (end == low && begin == high))) continue;
+      border.insert(border.begin() + std::ptrdiff_t(k) + 1, {step, end == high});
+      break;
+    }
+
+  offsets::Face below = solid.faces[iJump.wall];
+  below.loops = {lowerLoop}, below.shrunk = true;
+  for (const offsets::Use& use : lowerLoop)
+    if (use.edge != side) std::ranges::replace(solid.edges[use.edge].faces, iJump.wall, lower);
+  offsets::Face& above = solid.faces[iJump.wall];
+  std::vector<offsets::Loop> upperLoops{upperLoop};
+  const gp_Vec out = Level(Outward(iJump.riser, corner));
+  for (size_t l = 1; l < above.loops.size(); l++) {
+    const bool isBelow = gp_Vec(corner, MiddleOf(above.loops[l][0].edge)) * out > 0;
+    if (isBelow)
+      for (const offsets::Use& use : above.loops[l])
+        std::ranges::replace(solid.edges[use.edge].faces, iJump.wall, lower);
+    (isBelow ? below.loops : upperLoops).push_back(above.loops[l]);
+  }
+  above.loops = upperLoops, above.shrunk = true;
+  solid.faces.push_back(below);
+  _old.push_back(_old[iJump.wall]), _roles.push_back(_roles[iJump.wall]);
+  _divided.push_back({iJump.rising, side, step, iJump.corner, high, low});
+  FindStars();
+  return true;
+}
+
+/// Undoes a division: both walls meet below the corner again, where one goes on in the other.
+void Model::Rejoin(const Division& iDivision) {
+  offsets::Edge &rising = solid.edges[iDivision.rising], &side = solid.edges[iDivision.side];
+  const int riser = std::ranges::count(rising.faces, side.faces[0]) ? side.faces[0] : side.faces[1],
+            upper = Across(iDivision.rising, riser);
+  const bool endsThere = End(iDivision.rising, true) == Root(iDivision.high);
+  const double length = side.last - side.first;
+  rising.vertices[endsThere] = iDivision.corner;
+  (endsThere ? rising.last : rising.first) += endsThere ? -length : length;
+  for (const int face : {riser, Across(iDivision.step, riser)})
+    for (offsets::Loop& loop : solid.faces[face].loops)
+      std::erase_if(loop, [&](const offsets::Use& use) {
+        return use.edge == iDivision.step || (face == riser && use.edge == iDivision.side);
+      });
+  for (offsets::Loop& loop : solid.faces[upper].loops)
+    for (size_t k = 0; k < loop.size(); k++) {
+      if (loop[k].edge != iDivision.rising) continue;
+      const bool comesDown = loop[k].forward == endsThere;
+      loop.insert(loop.begin() + std::ptrdiff_t(k) + comesDown, {iDivision.side, comesDown});
+      break;
+    }
+  std::ranges::replace(side.faces, riser, upper);
+  side.smooth = true;
+  solid.edges[iDivision.step].alive = false;
+  solid.vertices[iDivision.low].same = iDivision.high;
+}
+
+/// Where the higher one of both walls stays the lower one has nothing to end on.
+void Model::RejoinAtRest() {
+  bool isDone = true;
+  for (const Division& division : _divided) {
+    const auto& faces = solid.edges[division.rising].faces;
+    const int riser = std::ranges::count(solid.edges[division.side].faces, faces[0]) ? faces[0] : faces[1],
+              upper = Across(division.rising, riser), lower = Across(division.side, riser);
+    if (IsTurned(upper)) continue;
+    Rejoin(division);
+    Leave(lower);
+    isDone = false;
+  }
+  // Nor has one of two that cross below a bend.
+  for (bool again = !_parts.empty(); std::exchange(again, false);)
+    for (const int edge : _parts) {
+      const auto [one, other] = solid.edges[edge].faces;
+      if (IsTurned(one) == IsTurned(other)) continue;
+      Leave(IsTurned(one) ? one : other);
+      again = true, stacks = true;
+    }
+  if (!isDone) stacks = true, FindStars();
+}
+
+/// Whether a wall goes on in another one below, in the same plane, and a ledge ends beside it where they meet.
+bool Model::GoesOnBesideLedge(int iEdge) const {
+  constexpr double kSame = 1e-6;  // a length, and the sine of an angle
+  const offsets::Edge& edge = solid.edges[iEdge];
+  const auto [one, other] = edge.faces;
+  if (!edge.alive || edge.pole || other < 0 || one == other || _roles[one].chain < 0 || _roles[other].chain < 0)
+    return false;
+  if (SenseOf(one) != SenseOf(other) || _old[one]->type != GeomAbs_Plane || _old[other]->type != GeomAbs_Plane)
+    return false;
+  const gp_Pnt middle = MiddleOf(iEdge);
+  gp_Vec normal;
+  if (Outward(one, middle) * Outward(other, middle) < 0 ||
+      Outward(one, middle).Crossed(Outward(other, middle)).Magnitude() > kSame ||
+      std::abs(Probe(*_old[one])(MiddleOf(solid.faces[other].old), normal)) > kSame)
+    return false;
+  return std::ranges::any_of(std::array{false, true}, [&](bool last) {
+    const std::vector<int>& around = _stars[End(iEdge, last)].faces;
+    return around.size() > 3 && std::ranges::any_of(around, [&](int face) { return _roles[face].chain < 0; });
+  });
+}
+
+/// Two walls of one plane become one face. False: they have more than this border in common.
+bool Model::Merge(int iEdge) {
+  const auto [kept, gone] = solid.edges[iEdge].faces;
+  std::array<std::pair<size_t, size_t>, 2> places;
+  for (const int side : {0, 1})
+    for (size_t l = 0; l < solid.faces[side ? gone : kept].loops.size(); l++) {
+      const offsets::Loop& loop = solid.faces[side ? gone : kept].loops[l];
+      for (size_t k = 0; k < loop.size(); k++) {
+        if (loop[k].edge == iEdge)
+          places[side] = {l, k};
+        else if (Across(loop[k].edge, side ? gone : kept) == (side ? kept : gone))
+          return false;
+      }
+    }
+  if (places[0].first || places[1].first) return false;  // one lies within the other
+  offsets::Face &face = solid.faces[kept], &other = solid.faces[gone];
+  for (const offsets::Loop& loop : other.loops)
+    for (const offsets::Use& use : loop) std::ranges::replace(solid.edges[use.edge].faces, gone, kept);
+  std::ranges::rotate(face.loops[0], face.loops[0].begin() + std::ptrdiff_t(places[0].second));
+  std::ranges::rotate(other.loops[0], other.loops[0].begin() + std::ptrdiff_t(places[1].second));
+  face.loops[0].erase(face.loops[0].begin());
+  face.loops[0].insert(face.loops[0].end(), other.loops[0].begin() + 1, other.loops[0].end());
+  face.loops.insert(face.loops.end(), other.loops.begin() + 1, other.loops.end());
+  face.joined.push_back(other.old);
+  face.joined.insert(face.joined.end(), other.joined.begin(), other.joined.end());
+  face.shrunk = true;
+  other.alive = solid.edges[iEdge].alive = false;
+  solid.edges[iEdge].pole = true;  // has no course that anybody could ask for
+  other.loops.clear();
+  _roles[gone] = {};
+  FindStars();
+  return true;
+}
+
+QORShapes Model::FindKeeping() const {
+  std::vector<char> keeps(solid.faces.size());
+  const auto mark = [&](int edge) {
+    for (const int face : solid.edges[edge].faces)
+      if (face >= 0) keeps[face] = true;
+  };
+  for (const Division& division : _divided) mark(division.rising), mark(division.side);
+  for (const int edge : _parts) mark(edge);
+  for (size_t face = 0; face < _roles.size(); face++)
+    if (_roles[face].line >= 0) keeps[face] = true;
+  std::set<int> found;
+  for (const int chain : blamed) {
+    const size_t before = found.size();
+    for (const int wall : chains[chain].walls)
+      if (keeps[wall]) found.insert(wall);
+    if (found.size() > before) continue;
+    for (const int wall : chains[chain].walls)
+      for (const offsets::Loop& loop : solid.faces[wall].loops)
+        for (const offsets::Use& use : loop) {
+          if (Start(use) >= int(_stars.size())) continue;  // corners that were split last
+          for (const int face : _stars[Start(use)].faces)
+            if (keeps[face]) found.insert(face);
+        }
+  }
+  QORShapes faces;
+  for (const int face : found)
+    if (!solid.faces[face].old.IsNull()) faces.push_back(solid.faces[face].old);
+  return faces;
+}
+
+void Model::DivideWalls() {
+  if (_terms.isCut) return;
+  for (size_t e = 0; e < solid.edges.size(); e++)
+    if (GoesOnBesideLedge(int(e)) &&
+        std::ranges::none_of(solid.edges[e].faces, [&](int wall) { return KeepingOf(wall) == Keeping::None; }))
+      Merge(int(e));
+  std::set<int> tried;
+  for (size_t wall = 0; wall < solid.faces.size(); wall++) {
+    if (_roles[wall].chain < 0 || _roles[wall].isFromBelow || solid.faces[wall].loops.empty()) continue;
+    if (KeepingOf(int(wall)) == Keeping::None) continue;
+    while (const std::optional<Jump> jump = FindJump(int(wall), tried)) {
+      tried.insert(jump->corner);
+      Divide(*jump);
+    }
+    while (const std::optional<Jump> bend = FindBend(int(wall), tried)) {
+      tried.insert(bend->corner);
+      DivideAtBend(*bend);
+    }
+  }
+}
+
+}  // namespace drafts
