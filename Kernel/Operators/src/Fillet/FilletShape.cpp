@@ -64,6 +64,7 @@ class Search {
       Last         // when all that fits has been laid: edges get less, as far as the caller lets them
     } kind = ForAll;
     bool smooths = false;  // also where all edges have their radius, but steps are left between fillets
+    bool isDear = false;   // it begins anew: where the search has cost much already, that hardly ever pays
   };
   static const Way kWays[];
 
@@ -96,6 +97,7 @@ class Search {
   bool CostsNobody(const Attempt& one) const;
   void TakeShared(const std::optional<Attempt>& one, bool isEarly = false);
   bool HasMany() const { return _bare.Targets().size() > kFewEdges; }
+  bool IsSpent() const { return _order.memory.IsSpentOn(_bare.Targets().size()); }
   bool HasSteps() const { return _best->GetSharpLength() > skins::kResolution; }
   void GoOn(bool aroundCorners, const std::function<std::optional<Attempt>(Work&)>& way);
 
@@ -123,14 +125,14 @@ const Search::Way Search::kWays[] = {
     {"by groups", &Search::TryByGroups},  // each of them in several manners: kManners
     {"by halves", &Search::TryByHalves},
     {"once more", &Search::TryOnceMore},
-    {"sharing room", &Search::TrySharing, Way::Last, true},
-    {"yielding", &Search::TryYielding, Way::Last},
-    {"sharing room of many", &Search::TrySharingOfMany, Way::Last, true},
+    {"sharing room", &Search::TrySharing, Way::Last, true, true},
+    {"yielding", &Search::TryYielding, Way::Last, false, true},
+    {"sharing room of many", &Search::TrySharingOfMany, Way::Last, true, true},
     {"running out", &Search::TryRunningOut, Way::Last},
     {"with smaller radii", &Search::TryWithLess, Way::Last},
     {"before others", &Search::TryStopping, Way::Last},
-    {"hemmed in ones first", &Search::TryHemmedInFirst, Way::Last, true},
-    {"sharing all room", &Search::TrySharingAll, Way::Last, true},
+    {"hemmed in ones first", &Search::TryHemmedInFirst, Way::Last, true, true},
+    {"sharing all room", &Search::TrySharingAll, Way::Last, true, true},
     {"in part", &Search::TryInside, Way::Last},
 };
 
@@ -153,6 +155,7 @@ const Attempt& Search::Run(bool isWithin) {
     const bool isDone = _best && _best->HasAll() && !_best->GetWork().HasRests() && _best->IsSound();
     if (isDone && (!way.smooths || !HasSteps())) continue;
     if ((isWithin && way.kind == Way::Last) || (!_order.corners.empty() && way.kind != Way::ForCorners)) continue;
+    if ((way.isDear || (isWithin && _best)) && IsSpent()) continue;
     constexpr double kShare = 0.4;  // of the progress that is left: nobody knows which ways will be needed
     const QORProgressStep step(kShare);
     const Ledger::Attempt name(_order.memory.ledger, way.name);

@@ -151,6 +151,7 @@ static bool Round(const std::vector<Task>& tasks, Work& work, const std::functio
 }
 
 bool RoundLeftovers(Work& ioWork, const std::function<void()>& iPoll) {
+  if (ioWork.GetMemory().IsSpentOn(ioWork.Targets().size())) return false;
   std::vector<Task> tasks = TasksFor(ioWork);
   const auto isHopeless = [&](int target) { return ioWork.Targets()[target].isHopeless; };
   std::erase_if(tasks, [&](const Task& task) {

@@ -765,6 +765,7 @@ bool RoundNets(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPol
   std::set<std::set<std::pair<int, double>>> tried;
   Net::Known known;
   for (const TopoDS_Vertex& seed : order) {
+    if (ioWork.GetMemory().IsSpentOn(ioWork.Targets().size())) break;  // patches cost more than all else
     if (seen.Contains(seed) || !ioWork.GetSkin().Has(seed)) continue;
     std::optional<Net> net(std::in_place, ioWork, seed, seeds, iLeavesRoom, known);
     for (const TopoDS_Vertex& other : order)

@@ -91,7 +91,18 @@ size_t CountBytes(const Skin& skin, const Change& change) {
 
 }  // namespace
 
-Memory::Memory() : nets(QORKeptForRun<std::vector<KnownNet>>()), groups(QORKeptForRun<std::vector<KnownGroup>>()) {}
+Memory::Memory()
+    : nets(QORKeptForRun<std::vector<KnownNet>>()),
+      groups(QORKeptForRun<std::vector<KnownGroup>>()),
+      _spansBefore(KnownPatches::OfRun().GetSpans().size()) {}
+
+bool Memory::IsSpentOn(size_t iEdges) const {
+  // Seconds of a usual core. With fillets of half a percent, real parts of up to 550 edges take 0.1 to 17 ms for each.
+  constexpr double kOfStrip = 4e-4, kOfPatch = 4e-3, kOfRequest = 0.04, kLeast = 0.3, kOfEdge = 0.02;
+  const double patches = double(KnownPatches::OfRun().GetSpans().size()) - double(_spansBefore);
+  return kOfStrip * double(strips.CountBuilt()) + kOfPatch * patches + kOfRequest * double(requests.CountAsked()) >
+         kLeast + kOfEdge * double(iEdges);
+}
 
 void Memory::KeepForRun() const {
   if (!requests.KeepForRun()) return;
@@ -368,6 +379,7 @@ Change KnownStrips::Strips(const Skin& iSkin, const std::vector<StripPlan>& iPla
   QORShapes inTheWay;
   const Skin::Watch watch(iSkin);
   try {
+    _built += iPlans.size();
     answer.change = BuildStrips(iSkin, iPlans, iThoroughly, iClusters, &KnownPatches::OfRun().GetSpans(), ioDrawn);
     DropFlatFaces(iSkin, *answer.change);
     for (const int face : answer.change->gone) answer.gone.push_back(iSkin.GetFace(face));

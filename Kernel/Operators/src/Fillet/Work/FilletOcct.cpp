@@ -777,6 +777,9 @@ std::unique_ptr<Change> ChangeFrom(const QORWorkerAnswer& answer, const Skin& sk
   return change;
 }
 
+// One that was given up has taken as long as so many others.
+size_t CostOf(const QORWorkerAnswer& answer) { return answer.state == QORWorkerAnswer::TooSlow ? 7 : 1; }
+
 std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions, double iCpuSeconds,
                                          KnownRequests& ioKnown, const std::function<void()>& iPoll) {
   std::vector<std::unique_ptr<Change>> changes(iQuestions.size());
@@ -821,6 +824,7 @@ std::vector<std::unique_ptr<Change>> Ask(const std::vector<Question>& iQuestions
       const auto& [i, form] = open[asked[k]];
       const auto& [skin, request] = iQuestions[i];
       const QORWorkerAnswer& answer = answers[k];
+      ioKnown.NoteAsked(CostOf(answer));
       changes[i] = ChangeFrom(answer, skin);
       ioKnown.Add(skin, request, changes[i].get());
       if (answer.state == QORWorkerAnswer::Done)
@@ -843,7 +847,10 @@ std::optional<size_t> KnownRequests::AskForeseen(const std::function<void()>& iP
   std::vector<Told> answers;
   for (const std::unique_ptr<QORWorkerErrand>& errand : _errands) {
     size_t task = 0;
-    for (const QORWorkerAnswer& answer : errand->Wait(iPoll)) answers.push_back({*errand, task++, answer});
+    for (const QORWorkerAnswer& answer : errand->Wait(iPoll)) {
+      NoteAsked(CostOf(answer));
+      answers.push_back({*errand, task++, answer});
+    }
   }
   std::set<size_t> working;
   std::vector<Question> others;

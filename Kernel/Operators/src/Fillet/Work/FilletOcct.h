@@ -58,6 +58,8 @@ class KnownRequests {
   void Foresee(const Skin& iSkin, const std::vector<Request>& iRequests, double iCpuSeconds);
   /// Where edges lie, and all that meet them: numbers that are the same for them on a copy of the part.
   static std::vector<double> PlaceOf(const std::vector<TopoDS_Edge>& iAround, const Request& iRequest);
+  void NoteAsked(size_t iCount) { _asked += iCount; }  // of workers
+  size_t CountAsked() const { return _asked; }
   size_t CountForeseen() const { return _foreseen.size(); }
   std::optional<size_t> AskForeseen(const std::function<void()>& iPoll);
 
@@ -89,6 +91,7 @@ class KnownRequests {
     bool isAsked;  // in an errand; the others wait for what becomes of two of the same form
     Key key;       // when it was asked: an answer holds for cells as they were then
   };
+  size_t _asked = 0;
   bool _looksAhead = false;
   double _cpuSeconds = 0;  // for each request that is foreseen
   std::vector<Foreseen> _foreseen;
