@@ -30,6 +30,7 @@ struct QORMorphingArea {
   Type type = QORPolyMorphingInputData::NoChange;
   double offset = 0;
   bool bendsByEdges = false;  // some of its edges have images of their own
+  bool isPiece = false;       // of a face that was cut
   QORPersistentBody* result = nullptr;
   QORMLODebugAreaData quality;  // its number and time, and what else somebody has asked for
 

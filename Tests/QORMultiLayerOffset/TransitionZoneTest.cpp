@@ -332,3 +332,25 @@ TEST(TransitionZone, DoesNotReachThroughACorner) {
     EXPECT_NEAR(place[1], 4, 1e-4);
   }
 }
+
+// The first zones may end without the arcs round the ends of the step.
+TEST(TransitionZone, LeavesOutRoundEndsOfTheFirstLevelsWhenAsked) {
+  for (const bool isRound : {true, false}) {
+    SCOPED_TRACE(isRound);
+    OneRun run;
+    QORSoftwareConfiguration configuration(18006);
+    QORBody* const plate =
+        Shapes::FlatFace(&run.factory, {{0, 0, 0}, {100, 0, 0}, {100, 100, 0}, {0, 100, 0}, {0, 70, 0}, {0, 30, 0}});
+    const std::unique_ptr<QORTopTransitionZoneOpe> zones(
+        QORCreateTopTransitionZoneOpe(&run.factory, QORTopData(&configuration), plate));
+    zones->Append(One(plate->GetFaces()[1]), One(Shapes::EdgeAt(plate, {0, 50, 0})), 20, QORMLVerticalZone);
+    if (!isRound) setenv("QORTransitionZone_SphericalImpact", "0", 1);
+    zones->Run();
+    unsetenv("QORTransitionZone_SphericalImpact");
+    QORListPtrQORMultiLayerTransitionZone found;
+    zones->GetTransitionZones(found);
+    ASSERT_EQ(found.Size(), 1);
+    ASSERT_EQ(found[1]->GetParallelWireBodies().Size(), 1);
+    EXPECT_NEAR(Measures::Length(found[1]->GetParallelWireBodies()[1]), 40 + (isRound ? M_PI * 20 : 0), 1e-3);
+  }
+}

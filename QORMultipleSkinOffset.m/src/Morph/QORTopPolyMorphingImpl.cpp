@@ -92,9 +92,11 @@ void QORTopPolyMorphingImpl::CreateAreasOfSampledFaces() {
       infra.GetListOfPersistentFacesRepresentation(names, _workingBody, pieces);
       _samples->AddDividedEdges(face.GetFace(), pieces);
     }
-    if (!pieces.Size()) pieces = one;
+    const bool isCut = pieces.Size() > 0;
+    if (!isCut) pieces = one;
     for (QORFace* piece : pieces) {
-      _areas.emplace_back().faces.Append(piece);
+      QORMorphingArea& area = _areas.emplace_back();
+      area.faces.Append(piece), area.isPiece = isCut;
       all.Append(piece);
     }
   }
@@ -237,7 +239,8 @@ QORPersistentBody* QORTopPolyMorphingImpl::DeformArea(const QORMorphingArea& iAr
   if (area.bendsByEdges)
     if (const auto marsh = CreateMarshDefine(area, iPart->GetBody())) return RunTopDeformation(*marsh, iPart);
   double overshoot = 0, calmer = 0;
-  auto map = CreateVectorFieldDefinition(Data(), iPart->GetBody(), area, 0, overshoot);
+  const int attenuation = area.isPiece && GetMLOProjectStatus(Pilot::POLYMORPH_ADAPTATT);
+  auto map = CreateVectorFieldDefinition(Data(), iPart->GetBody(), area, attenuation, overshoot);
   if (map && overshoot > kTooFar)
     if (auto other = CreateVectorFieldDefinition(Data(), iPart->GetBody(), area, 1, calmer);
         other && calmer < overshoot)
@@ -488,7 +491,8 @@ void QORTopPolyMorphingImpl::Dump(QORVUXOutput& ioOut) {
         << kRule << "_LayerName:" << layerName << "\n_LayerThickness:" << layerThickness
         << "mm\n_AllowPartialResult: " << (allowsPartialResult ? "TRUE" : "FALSE") << "\n\n\n"
         << kLine << " Dump of PolyMorphingInputData \nTOTAL NB       : " << inputs.size()
-        << "\nTOTAL NoChange : " << int(inputs.size()) - deformed << "\nTOTAL Deform   : " << deformed << "\n"
+        << "\nTOTAL NoChange : " << int(inputs.size()) - deformed << "\nTOTAL Deform   : " << deformed
+        << "\nTOTAL Offset   : 0 (depreciated)\nTOTAL Offset and Deform   : 0 (depreciated)\n"
         << kLine;
   for (size_t i = 0; i < inputs.size(); i++) inputs[i].Dump(ioOut, int(i) + 1);
 }
