@@ -5,6 +5,7 @@
 #include <array>
 #include <cmath>
 #include <cstring>
+#include <set>
 #include <string>
 #include <thread>
 #include <tuple>
@@ -12,6 +13,7 @@
 
 #include "AutoMidSurface/Graph.h"
 #include "Base/Configuration.h"
+#include "Base/Progress.h"
 #include "Base/Trace.h"
 #include "Base/VersionLevels.h"
 #include "Ground/WarningUtil.h"
@@ -113,7 +115,7 @@ TEST_P(AutoMidSurfaceOf, IsWholeAndKnowsItsWalls) {
 INSTANTIATE_TEST_SUITE_P(Sheets, AutoMidSurfaceOf, testing::ValuesIn(wholeCases),
                          [](const auto& iInfo) { return iInfo.param.name; });
 
-TEST(AutoMidSurface, OfAWedgeLiesOnTheBisectingPlane) {
+TEST(AutoMidSurface, OfAWedgeLiesOnTheBisectingPlane) {  // from 2 to 4 thick
   OneRun run;
   const auto middle = MiddleOf(run, ThinSolids::Wedge(&run.factory));
   middle->Run();
@@ -121,6 +123,28 @@ TEST(AutoMidSurface, OfAWedgeLiesOnTheBisectingPlane) {
   EXPECT_NEAR(Measures::Area(middle->GetResult()), 6000, 0.01);
   for (const QORMathPoint& corner : {QORMathPoint(0, 0, 0), {100, 0, 0}, {0, 60, 0}, {100, 60, 0}})
     EXPECT_NEAR(Measures::Distance(middle->GetResult(), corner), 0, 1e-3);
+  for (QORFace* face : middle->GetResult()->GetFaces()) {
+    auto* const attribute = static_cast<QORMidSurfaceAttr*>(face->GetAttribute(&QORMidSurfaceAttr::_UAID));
+    double least, most, mean;
+    attribute->GetThicknesses(least, most, mean);
+    EXPECT_NEAR(least, 2, 1e-4);
+    EXPECT_NEAR(most, 4, 1e-4);
+    EXPECT_NEAR(attribute->GetOrientedOffset(), 1, 1e-4);
+  }
+}
+
+TEST(AutoMidSurface, TellsHowFarItIs) {
+  static std::set<double> reached;
+  OneRun run;
+  QORBody* const wall = Shapes::Box(&run.factory, 2, 60, 21, {49, 0, 1});
+  const auto middle = MiddleOf(run, Shapes::Combined(&run.factory, 1, ThinSolids::Plate(&run.factory), wall));
+  middle->EnableInterrupt([](int, int) {
+    if (const QORVUXProgressBar* const bar = QORVUXProgressBar::OfRun()) reached.insert(bar->GetProgress());
+    return (unsigned char)(0);
+  });
+  middle->Run();
+  EXPECT_GE(reached.size(), 8u);
+  EXPECT_GE(*reached.rbegin(), 80);
 }
 
 // Not only how thick its wall is somewhere.
@@ -168,7 +192,7 @@ TEST(AutoMidSurface, TellsTheThicknessFaceByFace) {
       auto& [least, mean, most] = found.emplace_back();
       auto* const attribute = static_cast<QORMidSurfaceAttr*>(face->GetAttribute(&QORMidSurfaceAttr::_UAID));
       attribute->GetThicknesses(least, most, mean);
-      EXPECT_NEAR(attribute->GetOrientedOffset(), mean / 2, 1e-9);
+      EXPECT_NEAR(attribute->GetOrientedOffset(), least / 2, 1e-9);
     }
     std::ranges::sort(found, {}, [](const auto& iFace) { return iFace[1]; });
     ASSERT_EQ(found.size(), expected.size());

@@ -62,7 +62,7 @@ TEST_P(ZonesOf, TellTheMiddleOfEachWall) {
     double mean, offset;
     ASSERT_EQ(zone->GetAttributeData(names, wall.least, wall.most, mean, offset), S_OK);
     EXPECT_NEAR(mean, (wall.least + wall.most) / 2, 0.05);  // where it changes, over samples
-    EXPECT_NEAR(offset, mean / 2, 1e-6);
+    EXPECT_NEAR(offset, wall.least / 2, 1e-6);
     QORListPtrQORFace faces, sides;
     zone->GetFacesIn(result, faces);
     arc->GetFacesGroup()->GetAllFaces(sides, true);

@@ -137,7 +137,7 @@ void AttachAverage(const Thicknesses& iKnown, QORFace* ioFace) {
     least = std::min(least, low), most = std::max(most, high), sum += mean;
   }
   const double mean = sum / double(iKnown.size());
-  QORMidSurfaceAttr::AttachThicknessAttribute(ioFace, least, most, mean, mean / 2);
+  QORMidSurfaceAttr::AttachThicknessAttribute(ioFace, least, most, mean, least / 2);
 }
 
 /// Faces that several became are as thick as these.

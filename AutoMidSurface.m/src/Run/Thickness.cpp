@@ -58,27 +58,44 @@ Thickness Gauge::Measure(const QORSkinMesh& iMiddle,
         }
     if (!isThrough) continue;
     // Tapering walls are thinnest and thickest at corners, or beside what stands there.
-    for (const auto& [u, v] : {std::pair{0, 0}, {1, 0}, {0, 1}})
-      for (const double off : {0.001, 0.03, 0.1}) {
-        const double toCorner = 1 - 3 * off;
-        const QORMathPoint place = a + ab * (off + toCorner * u) + ac * (off + toCorner * v);
-        constexpr double kMidway = 0.1;  // else the root of another wall is seen
-        if (MeasureAt(place, normal, kMidway, thickness) != Through) continue;
-        all.Extend(thickness, thickness);
-        break;
-      }
+    for (const auto& [u, v] : {std::pair{0, 0}, {1, 0}, {0, 1}}) {
+      const double atCorner = MeasureTowards(a, ab, ac, u, v, normal);
+      if (atCorner >= 0) all.Extend(atCorner, atCorner);
+    }
   }
   return across > all.area ? Thickness() : all;
 }
 
+double Gauge::MeasureTowards(const QORMathPoint& iStart, const QORMathVector& iFirst, const QORMathVector& iSecond,
+                             int iU, int iV, const QORMathDirection& iNormal) const {
+  constexpr double kMidway = 0.1;  // else the root of another wall is seen
+  for (const double off : {0.001, 0.03, 0.1}) {
+    const QORWallPair* walls[2];
+    double lengths[2];
+    Answer answers[2];
+    for (const int i : {0, 1}) {
+      const double away = (1 + i) * off, toCorner = 1 - 3 * away;
+      answers[i] = MeasureAt(iStart + iFirst * (away + toCorner * iU) + iSecond * (away + toCorner * iV), iNormal,
+                             kMidway, lengths[i], &walls[i]);
+    }
+    if (answers[0] != Through) continue;
+    const bool isTapered =
+        answers[1] == Through && walls[0] && walls[0] == walls[1] && walls[0]->kind == QORWallPair::Tapered;
+    return isTapered ? std::max(0., 2 * lengths[0] - lengths[1]) : lengths[0];
+  }
+  return -1;
+}
+
 Gauge::Answer Gauge::MeasureAt(const QORMathPoint& iPlace, const QORMathDirection& iNormal, double iUnequal,
-                               double& oThickness) const {
+                               double& oThickness, const QORWallPair** oWall) const {
+  if (oWall) *oWall = nullptr;
   QORSkinMesh::Near up, down, near;
   if (!_skin.CastRay(iPlace, iNormal, up) || !_skin.CastRay(iPlace, -iNormal, down)) return Elsewhere;
   oThickness = up.distance + down.distance;
   const auto& triangles = _skin.GetTriangles();
   const auto wall = _walls.find(std::minmax(triangles[up.triangle].face, triangles[down.triangle].face));
   if (wall != _walls.end()) {
+    if (oWall) *oWall = wall->second;
     if (wall->second->kind == QORWallPair::Even) oThickness = wall->second->mean;  // triangles are a little off
     return Through;
   }
@@ -117,7 +134,7 @@ long Operation::AttachAutoMidSurfaceAttr(QORPersistentBody* iResult) {
     if (thickness.area <= 0) thickness = ofWalls[face];
     if (thickness.area <= 0) continue;
     const double mean = thickness.sum / thickness.area;
-    QORMidSurfaceAttr::AttachThicknessAttribute(face, thickness.least, thickness.most, mean, mean / 2);
+    QORMidSurfaceAttr::AttachThicknessAttribute(face, thickness.least, thickness.most, mean, thickness.least / 2);
   }
   return S_OK;
 }

@@ -27,9 +27,14 @@ class Gauge {
   Thickness Measure(const QORSkinMesh& iMiddle, const std::vector<const QORSkinMesh::Triangle*>& iTriangles) const;
 
  private:
+  /// At a corner of a triangle, where a ray may pass the rim. Along a tapered wall two places beside it tell how thick
+  /// it is there. Below 0: nothing is known.
+  double MeasureTowards(const QORMathPoint& iStart, const QORMathVector& iFirst, const QORMathVector& iSecond, int iU,
+                        int iV, const QORMathDirection& iNormal) const;
   enum Answer { Through, Across, Elsewhere };
-  Answer MeasureAt(const QORMathPoint& iPlace, const QORMathDirection& iNormal, double iUnequal,
-                   double& oThickness) const;
+  /// `oWall`: null where it is none that is known.
+  Answer MeasureAt(const QORMathPoint& iPlace, const QORMathDirection& iNormal, double iUnequal, double& oThickness,
+                   const QORWallPair** oWall = nullptr) const;
   const QORSkinMesh& _skin;
   std::map<std::pair<QORFace*, QORFace*>, const QORWallPair*> _walls;
 };

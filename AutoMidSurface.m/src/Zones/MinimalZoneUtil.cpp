@@ -72,7 +72,9 @@ long QORAutoMidSurfaceMinimalZoneUtil::RunMidSurfaceMinimal(QORAutoMidSurfaceFac
   if (area <= 0) return E_FAIL;
   QORListPtrQORPersistentFace names;
   _pContext->GetPersistentCellInfra().GetListOfPersistentFacesInContainer(all, middle, names);
-  _pMinimalZone->SetAttrValues(names, least, most, volume / area, volume / area / 2);
+  double ratio = 0;
+  iWall->GetOffsetRatio(ratio);
+  _pMinimalZone->SetAttrValues(names, least, most, volume / area, ratio * least);
   int side;
   if (_pContext->_Debug.IsDebugOn()) iWall->ComputeSidePreference(0, side);  // for the dump of the wall
   if (_pContext->_Debug.IsDebugMMSActive())

@@ -32,7 +32,10 @@ class Sides {
   /// What is hardly wider than thick is left out: measured by the thickest wall of a side, or each wall by its own.
   /// Then also what has room for balls as thick as it counts as wide, where it hangs on other walls.
   enum class Webs { ByThickest, ByEach };
-  std::vector<Side> Choose(Webs iWebs = Webs::ByThickest) const;
+  /// Where several faces are worth the same, as both sides of a plate are, the first or the last one of the file
+  /// counts.
+  enum class Ties { FirstFirst, LastFirst };
+  std::vector<Side> Choose(Webs iWebs = Webs::ByThickest, Ties iTies = Ties::FirstFirst) const;
   /// What lies opposite to a side.
   Side OtherOf(const Side& iSide) const;
   /// Parts that are held together by faces which go on into each other.
@@ -48,8 +51,10 @@ class Sides {
   };
   Main MainOf(int iFace) const;
   double WorthOf(int iFace) const;
+  std::vector<int> InTurn(Ties iTies, std::vector<double>& oWorth) const;
   Side Grow(int iSeed, std::vector<int>& ioState, const std::vector<double>& iWorth) const;
   double MixedOn(const Side& iSide) const;
+  bool MayTurn(const Side& iSide, const Side& iOther, const std::set<int>& iTaken) const;
   std::vector<Side> WithStepsOutside(const std::vector<Side>& iSides) const;
   struct Tube {
     Side bore;

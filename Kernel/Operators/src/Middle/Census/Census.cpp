@@ -150,6 +150,17 @@ Census::Census(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, cons
   inside = ShareInside(iPairing, list, thinnest);
 }
 
+double Census::GetArea() const {
+  double area = 0;
+  if (!skin) return area;
+  const QORShapeMesh& mesh = skin->GetMesh();
+  for (const QORShapeMesh::Triangle& triangle : mesh.triangles) {
+    const gp_XYZ& a = mesh.vertices[triangle.corners[0]].point;
+    area += (mesh.vertices[triangle.corners[1]].point - a).CrossMagnitude(mesh.vertices[triangle.corners[2]].point - a);
+  }
+  return area / 2;
+}
+
 std::vector<int> Census::FindBare(const walls::Pairing& iPairing) const {
   if (on.empty()) return {};
   return walls::FindInWalls(iPairing.samples, [&](size_t i) { return on[i] < 0; });

@@ -38,6 +38,7 @@ struct Census {
   /// Of the places without a middle those in something like a wall: most of the skin around that looks the same way has
   /// about the same thickness. Webs between holes and strokes of letters are narrower than that.
   std::vector<int> FindBare(const walls::Pairing& iPairing) const;
+  double GetArea() const;  // of the middle, by its triangles
   /// For the choice between two results.
   double GetWorth() const { return covered - 0.02 * std::max(0, pieces - 1) - 0.3 * inside; }
   bool IsWhole() const { return covered > 0.985 && pieces == 1 && inside < 0.01; }

@@ -10,6 +10,7 @@ struct Flaws {
   Flaws(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const Census& iCensus);
 
   double twice = 0;          // another face of it lies beside in the same wall
+  double parting = 0;        // the same where one has just left the other: sheets that branch off smoothly begin so
   double outside = 0;        // in the air
   double slivers = 0;        // edges of faces much narrower than thick
   double open = 0;           // borders where the wall goes on, and no lump begins
