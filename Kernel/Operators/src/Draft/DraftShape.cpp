@@ -32,6 +32,12 @@ bool HasWidth(const offsets::Edge& iOne, const offsets::Edge& iOther) {
                              [&](double share) { return at(iOne, share).Distance(at(iOther, share)) > kLeast; });
 }
 
+/// By how much an edge may miss its surfaces, in a part of such a size.
+double MostGapIn(double iSize) {
+  constexpr double kShare = 1e-5;  // of a usual part that is the first one
+  return std::max(2 * QORResolution, kShare * iSize);
+}
+
 bool IsVertex(const TopoDS_Shape& iShape) { return !iShape.IsNull() && iShape.ShapeType() == TopAbs_VERTEX; }
 
 }  // namespace
@@ -279,9 +285,9 @@ bool Model::JoinSteps() {
   return true;
 }
 
-/// No edge is better than what it starts from.
+/// No edge is better than what it starts from. On a large part all that is traced misses its surfaces by more.
 double Model::MostGapOf(int iEdge) const {
-  double most = 2 * QORResolution;
+  double most = MostGapIn(_size);
   for (const bool last : {false, true})
     if (const TopoDS_Shape& end = solid.vertices[End(iEdge, last)].old; IsVertex(end))
       most = std::max(most, 1.2 * BRep_Tool::Tolerance(TopoDS::Vertex(end)));
@@ -314,7 +320,7 @@ void Model::AddSpots(int iFace, const std::vector<gp_Pnt>& iCrossings) {
     for (const offsets::Use& use : loop) {
       const offsets::Edge& edge = solid.edges[use.edge];
       if (edge.pole || edge.opens || edge.guide.IsNull() || _keepsEdge[use.edge]) continue;
-      (edge.tolerance > 2 * QORResolution ? worst : moved).push_back(MiddleOf(use.edge));
+      (edge.tolerance > MostGapIn(_size) ? worst : moved).push_back(MiddleOf(use.edge));
     }
   if (worst.empty()) {
     worst = iCrossings;
