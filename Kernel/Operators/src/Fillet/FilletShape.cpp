@@ -156,8 +156,8 @@ const Attempt& Search::Run(bool isWithin) {
     if (isDone && (!way.smooths || !HasSteps())) continue;
     if ((isWithin && way.kind == Way::Last) || (!_order.corners.empty() && way.kind != Way::ForCorners)) continue;
     if ((way.isDear || (isWithin && _best)) && IsSpent()) continue;
-    constexpr double kShare = 0.4;  // of the progress that is left: nobody knows which ways will be needed
-    const QORProgressStep step(kShare);
+    // Of the progress that is left: mostly the first way is all that is needed, and nobody knows which others will be.
+    const QORProgressStep step(_best ? 0.4 : 0.8);
     const Ledger::Attempt name(_order.memory.ledger, way.name);
     (this->*way.take)();
   }
