@@ -1,4 +1,38 @@
 #pragma once
+// Flat patterns of free shells: the place to begin reading.
+//
+// A shell of any shape is laid flat with as little strain as possible. A mesh of it is flattened; the flat body has the
+// cells of the shell, drawn anew where that mesh says. Shells that cannot lie flat are refused, with the edges along
+// which they may be torn.
+//
+// The steps of a run, in their order, with the files that do their work (RunOperator in QORTopFrFShellUnfoldImpl.cpp):
+//
+//   TreatForEdgesToTear  Kernel/Operators/TornShell.h  the shell is cut open along the edges that the caller names
+//   CheckInputShell      ShellQueries.h          one piece, without edges of three faces or closed corners
+//   Tessellate           UnfoldMesh.h            the mesh
+//   CheckBorders         SkinBorders.h           whether its borders let it lie flat, and which tears would
+//   ApplyConstraints     QORConstraintManager.h  cells and wires that have to come to lie in given places
+//   Flatten              QORFlattener.h          the least strain, which Kernel/Meshes/Flattening.h finds; when it is
+//                                                asked for, triangles then keep their shapes (Stiffening.cpp)
+//   PlaceFlatMesh        FlatMesh.h              where the caller wants it, or where a cell keeps its place
+//   ComputeResult        Kernel/Operators/Redraw.h  the flat body
+//   TellOfStrain, CheckResultSelfIntersection    warnings, which the flat body comes with
+//
+// Afterwards RunTransfer carries wires and points from one shape to the other (UnfoldTransfer.cpp). For flat shapes
+// that were not made here, PairedFaces.h finds which place answers to which.
+//
+// The plating of ships has an operator of its own (QORTopShellExpansionImpl.cpp): it finds out where the plating must
+// be cut (HullAnalysis.h), lays each piece out by this class with a Hull, girth by girth
+// (QORFlattenerODFStrategyNew.h), and joins the drawings.
+//
+// Where to change
+//   which tears are proposed             SkinBorders.h; CompleteTears finds all that a shell needs
+//   what takes the strain                CurvatureWeights.h
+//   how fine the mesh is                 GetStepOf in UnfoldMesh.cpp
+//   a setting, and its record            here, and UnfoldRecord.cpp
+//   what older version levels do         OlderUnfold.h
+//
+// What the terms mean stands in TERMS.md, under Flat patterns.
 #include <memory>
 #include <optional>
 #include <tuple>

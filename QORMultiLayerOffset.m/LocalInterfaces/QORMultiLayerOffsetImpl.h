@@ -5,10 +5,10 @@
 // one, each from the skin, and compared at the end: so one that has no room costs none of the others. The steps of a
 // run, in their order:
 //
-//   Laminate            Layers/Laminate.h           what the records say: which plies lie where, and how high a layer
-//   is FindNeighbours      Layers/Laminate.h           where it ends at bends: what is in its way there, or goes on in
-//   it ZoneBorders         Layers/Steps.h              where it stops running down beside the end of a ply Making
-//   Layers/LayerMaker.cpp       one layer: cut where zones end, moved, checked for tears and room.
+//   Laminate            Layers/Laminate.h           what the records say: which plies lie where, how high a layer is
+//   FindNeighbours      Layers/Laminate.h           where it ends at bends: what is in its way there, or goes on in it
+//   ZoneBorders         Layers/Steps.h              where it stops running down beside the end of a ply
+//   Making              Layers/LayerMaker.cpp       one layer: cut where zones end, moved, checked for tears and room.
 //                                                   Ways to move it are tried from the quickest to the last one
 //   QORMultiProcRunner  Layers/MultiProcRunner.h    several layers at a time
 //   Clearance           Layers/Clearance.h          of layers that run through each other the one at fault goes

@@ -1,4 +1,33 @@
 #pragma once
+// Transfers between a bent sheet and its flat pattern: the place to begin reading.
+//
+// A wire or a point on one state of a sheet gets its image on the other. Both states are given; nothing is unfolded
+// here. What tells where the image lies is the bend line, which both of them have.
+//
+// The steps of a run, in their order, with the files that do their work (RunOperator in
+// Mapping/QORTopUnFoldedAeroOperator.cpp):
+//
+//   InitTransfo  Laws/ReportLaws.cpp                  which place on one bend line answers to which on the other
+//                Mapping/QORUnFoldedAeroOperator.cpp  both states made ready; they stay so for further runs
+//   Compensate   Compensation/QORTopCompensation.cpp  when asked for, the wire is sheared along the bend line on the
+//                                                     flat side: before it is carried over, or after
+//   Carry        Ground/BodyTransfer.cpp              the image: WireTransfer.cpp finds the part of the wire that has
+//                                                     one, and CurveFit.cpp makes its curves through carried points
+//
+// Each of these points is carried by the class below: to its foot on the bend line, to the place that answers there,
+// and as far from the line as before. Lengths are measured over the shells, on sections square to the line
+// (Ground/ShellSections.cpp).
+//
+// Where to change
+//   which places answer to each other    Laws/ReportLaws.cpp; callers may derive a QORUnFoldedAeroReportLaw
+//   where a wire is cut off              FindSource in Ground/WireTransfer.cpp, by the outcomes of Carry below
+//   how exact an image is                Ground/CurveFit.cpp
+//   what older version levels do         the levels at the top of Mapping/QORTopUnFoldedAeroOperator.cpp
+//
+// Wires holds two operators of their own, which find the part of a wire above another one, and cut a wire by planes.
+// Toolkit is a box of single functions, most of them for callers.
+//
+// What the terms mean stands in TERMS.md, under Flat patterns.
 #include <memory>
 #include <optional>
 

@@ -1,9 +1,35 @@
 #pragma once
-// How faces find their partners. What is known from the start comes first: what the caller says, and the images under
-// the motion that carries one body onto the other. Then signatures of shape name candidates, and each match that is
-// found decides further ones in its surroundings: neighbours first, then what lies nearest. The boxes of both bodies,
-// once it is known how they are turned to each other, refuse pairs that look the same and lie elsewhere. At the end the
-// matches are reviewed by their neighbours, and what does not agree is given up or called partial.
+// Face matching: the place to begin reading.
+//
+// Two bodies are similar: one is a copy of the other that was moved, mirrored, rebuilt or changed in places. Which face
+// of one is which face of the other? What lies in the same place is matched first, then what looks alike; each match
+// decides further ones in its surroundings.
+//
+// The steps of a run, in their order (MatchFaces in FacesMapRun.cpp):
+//
+//   FindImages         FacesMapRun.cpp  unless the caller has named matches: the motion that carries most of one body
+//                                       onto the other, and the faces that lie in place then
+//   TakeKnownMatches   FacesMapRun.cpp  these, or what the caller said
+//   MatchPartsInPlace  MatchReview.cpp  further parts of such faces
+//   Measure            BoxRelation.cpp  the box of each body: faces that look the same may lie at opposite ends
+//   SearchMatches      FacesMapRun.cpp  the rest by its looks, from the surest to the boldest way: MatchSearch.cpp, and
+//                                       MatchNearest.cpp for places beside matched faces
+//   ReviewMatches      MatchReview.cpp  matches are looked at together: what their neighbours say completes them or
+//                                       gives them up
+//   ConvertFromPerfectToPartialMatch    matches in surroundings that differ
+//
+// How much two faces look alike is the distance of their signatures. FaceSimilarity.h asks for it; SignatureRecords.h
+// says what is measured, and FaceRecords.h measures a face when it is first asked about.
+//
+// Where to change
+//   what makes faces look alike          Distance and GetFeatures in SignatureRecords.cpp, which go together
+//   how near is near enough              ComputeSignatureThresholdValue in FaceSimilarity.cpp
+//   which ways are tried, in what order  SearchSimilarFaces in MatchSearch.cpp, ReviewMatches in MatchReview.cpp
+//   what perfect means                   ConvertFromPerfectToPartialMatch in MatchReview.cpp
+//
+// The module also turns surfaces into grids of points and back, which has nothing to do with this (GridOperators.cpp).
+//
+// What the terms mean stands in TERMS.md, under Face matching.
 #include <optional>
 
 #include "FaceSimilarity.h"

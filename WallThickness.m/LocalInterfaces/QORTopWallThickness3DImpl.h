@@ -1,4 +1,29 @@
 #pragma once
+// Wall thickness: the place to begin reading.
+//
+// The surface of each solid is meshed, and at each vertex of the mesh the wall is measured: by the largest sphere that
+// fits into the matter there, or by a ray along the normal. The result is that mesh with its thicknesses.
+//
+// The steps of a run, in their order (RunOperator in QORTopWallThickness3DImpl.cpp):
+//
+//   NewGlobalAnalysisDomain  QORWallThicknessAnalysis.cpp    the solids of the body; those with gaps are refused
+//                                                            (QORWallThicknessVolume.cpp)
+//   AnalyseVolume            QORWallThicknessAnalysis.cpp    for each of them:
+//     CreateRoom             QORWallThicknessVolume.cpp      once for all measures: its components
+//                                                            (QORWallThicknessFrontierSupportSet.cpp), and all its
+//                                                            faces as triangles, for spheres and rays to meet
+//                                                            (QORWallThicknessCollidablePolyhedron.cpp)
+//     CreatePolyhedron       QORWallThicknessPolyhedron.cpp  the mesh of a component, at whose vertices is measured
+//     MeasurePolyhedra       QORWallThicknessSphereMethod.cpp, QORWallThicknessRayMethod.cpp
+//     BuildResultFaces       QORWallThicknessAnalysis.cpp    what the caller gets
+//
+// Where to change
+//   how a single place is measured       QORWallThicknessMeasure.cpp
+//   how fine the meshes are              QORWallThicknessComputeDefaultSag, …MaxLength in QORWallThicknessAnalysis.cpp
+//   what is no wall but a corner         IsInCorner in QORWallThicknessFrontierSupportSet.cpp
+//   a further method                     derive QORWallThicknessMethod, and make it in RunOperator
+//
+// What the terms mean stands in TERMS.md, under Wall thickness.
 #include <memory>
 
 #include "Base/Configuration.h"
