@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "Base/OcctGuard.h"
+#include "Base/ProgressStep.h"
 #include "Draft/DraftCosts.h"
 #include "Draft/DraftCrossings.h"
 #include "Draft/DraftLevels.h"
@@ -62,6 +63,7 @@ class Tries {
         _crossings(iSolid, _read.GetSize(), ioBudget),
         _isCareful(iIsCareful),
         _budget(ioBudget),
+        _given(ioBudget),
         _refusals(iTerms.refusals) {
     StartChains();
     const double least = _budget > 0 ? kLeastSearching : 0;
@@ -458,6 +460,7 @@ class Tries {
   }
   bool Incline(std::span<const int> iNew = {}, const std::set<int>& iDropped = {}, const std::set<int>& iOpened = {}) {
     _budget -= kTrying.plain * double(_tried.solid.faces.size());
+    QORProgressStep::Reach(_given - _budget, _given);
     if (!iNew.empty()) {
       if (!_tried.InclineAround(iNew)) return false;
       Start(iDropped, iOpened);
@@ -559,6 +562,7 @@ class Tries {
   bool _isCareful, _builds = false;
   std::set<int> _dropped, _opened;  // edges that are not in it, and those with a step
   double& _budget;
+  const double _given;  // of it, at the beginning
   double _floor;
   Refusals* _refusals;
   Manner _nearest = kManners.front();  // in which the fewest spots were in the way of all walls
