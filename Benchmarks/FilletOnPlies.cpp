@@ -15,6 +15,7 @@
 #include "Topology/Journal.h"
 #include "Topology/OcctBridge.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 namespace {
 
@@ -73,10 +74,8 @@ void BareFillet(benchmark::State& state) {
 
 bool IsSharp(QOREdge* edge, QORBody* body) {
   QORListPtrQORFace faces;
-  QORTopSharpness sharpness;
-  if (TopologicalBasic::GetBnddFaces(edge, body, faces); faces.Size() == 2)
-    TopologicalBasic::GetGlobalSharpness(nullptr, edge, faces[1], faces[2], sharpness);
-  return sharpness.kind == 1;
+  TopologicalBasic::GetBnddFaces(edge, body, faces);
+  return faces.Size() == 2 && QORIsSharp(edge, faces[1], faces[2]);
 }
 
 // An edge counts as rounded when no sharp piece of it is left.

@@ -50,6 +50,7 @@
 #include "Topology/Journal.h"
 #include "Topology/OcctBridge.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 namespace {
 
@@ -68,9 +69,7 @@ QORListPtrQORCell CellsOf(QORBody* body, int dimension) {
 }
 
 bool IsSmooth(QORCell* edge, const QORListPtrQORFace& pair) {
-  QORTopSharpness sharpness;
-  TopologicalBasic::GetGlobalSharpness(nullptr, edge->CastToEdge(), pair[1], pair[2], sharpness);
-  return sharpness.kind == 2;
+  return !QORIsSharp(edge->CastToEdge(), pair[1], pair[2]);
 }
 
 /// Faces that go on smoothly in each other, group by group.

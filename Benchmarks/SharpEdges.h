@@ -15,6 +15,7 @@
 #include "Topology/Objects.h"
 #include "Topology/OcctBridge.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 // Of this process and its workers, also of those that have been ended.
 inline double CpuSeconds() {
@@ -40,10 +41,8 @@ inline double CpuSeconds() {
 
 inline bool IsSharp(QOREdge* edge, QORBody* body) {
   QORListPtrQORFace faces;
-  QORTopSharpness sharpness;
-  if (TopologicalBasic::GetBnddFaces(edge, body, faces); faces.Size() == 2)
-    TopologicalBasic::GetGlobalSharpness(nullptr, edge, faces[1], faces[2], sharpness);
-  return sharpness.kind == 1;
+  TopologicalBasic::GetBnddFaces(edge, body, faces);
+  return faces.Size() == 2 && QORIsSharp(edge, faces[1], faces[2]);
 }
 
 // Splines between rounded faces may waver about them by a degree: tangent in the middle, a kink on either side. No ball

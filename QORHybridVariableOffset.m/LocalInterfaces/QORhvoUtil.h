@@ -51,11 +51,11 @@ class QORhvoUtil {
   static double ComputeArea(const QORhvoContext& iContext, QORBody* iBody);  // 0 when it cannot be measured
   static int GetBodyDimension(const QORBody* iBody);                         // of all its domains; -1 when they differ
   /// Edges whose faces meet at more than this angle at one place.
-  static void GetSharpEdges(const QORhvoContext& iContext, QORBody* iBody, double iAngle, QORListPtrQOREdge& ioEdges);
+  static void GetSharpEdges(QORBody* iBody, double iAngle, QORListPtrQOREdge& ioEdges);
   static void GetEdgesWithGap(QORBody* iBody, double iGap, QORListPtrQOREdge& ioEdges);
   static double GetGap(QOREdge* iEdge);
   static bool GetMaxFaceAngleAlongEdge(const QORhvoContext& iContext, QOREdge* iEdge, QORBody* iBody, double& oAngle);
-  static bool IsEdgeNextToSharpEdge(const QORhvoContext& iContext, QOREdge* iEdge, QORBody* iBody);
+  static bool IsEdgeNextToSharpEdge(QOREdge* iEdge, QORBody* iBody);
   /// Whether the free border has a corner at the vertex, of at least the angle when one is given.
   static bool CheckBoundaryTangencyAtVertex(QORVertex* iVertex, QORBody* iBody, const double* iLeast = nullptr);
   static constexpr double weaklySharpAngle = 0.0261;  // up to it an edge is almost smooth: a degree and a half

@@ -85,7 +85,7 @@ void QORhvoCheckCracks(Context& ioContext, QORBody*& ioResult, QORVUXJournalList
              (!QORhvoUtilJournal::SearchReportDeletedFromJournal(old, &join) ||
               !QORhvoUtil::IsEdgeShorterThan(old, small));
     });
-    if (isNew && (isMultiConstant || !QORhvoUtil::IsEdgeNextToSharpEdge(ioContext, edge->CastToEdge(), ioResult)))
+    if (isNew && (isMultiConstant || !QORhvoUtil::IsEdgeNextToSharpEdge(edge->CastToEdge(), ioResult)))
       cracks.AppendUnique(edge->CastToEdge());
   }
   QORhvoTrace() << "QORHybridVariableOffsetImp::CheckBoundaryEdgesList --> nb BoundaryEdgesOfResultBody : "

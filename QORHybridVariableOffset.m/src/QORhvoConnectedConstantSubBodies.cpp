@@ -9,6 +9,7 @@
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 QORhvoConnectedConstantSubBodies::QORhvoConnectedConstantSubBodies(QORhvoHybridVariableOffsetContext* iContext)
     : QORhvoAlgoElt(iContext, iContext->GetChainMaster(QORhvoHybridVariableOffsetContext::Connect)) {}
@@ -88,11 +89,7 @@ void QORhvoConnectedConstantSubBodies::CheckSmoothContacts(QORListPtrQORVUXDiagn
     if (faces.Size() != 2) continue;
     if (HaveSameOffsetValue(faces[1], faces[2])) continue;
     QORShell* const shell = QORTopTools::GetShell(_AssembleBodyToOffset, faces[1]);
-    auto isSmooth = [&](double iAngle) {
-      QORTopSharpness sharpness;
-      edge->GetSharpness(GetContext()->GetData(), faces[1], faces[2], sharpness, shell, 1, iAngle);
-      return sharpness.kind == 2;
-    };
+    auto isSmooth = [&](double iAngle) { return !QORIsSharp(edge, faces[1], faces[2], iAngle, shell); };
     auto isOpenAt = [&](short iEnd) {
       QORCrvParam place;
       edge->GetParam(iEnd, place);

@@ -6,6 +6,7 @@
 #include "QORhvoUtil.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 namespace {
 
@@ -45,7 +46,7 @@ class Healer {
       const bool isConstant = area->_OffsetKind == Area::Constant || area->_OffsetKind == Area::SplitAlongContact;
       if (area->_OffsetKind == Area::SplitIntoChildren) {
         Edges sharp;
-        QORhvoUtil::GetSharpEdges(_context, area->_BodyToOffset, GetSmoothAngle(), sharp);
+        QORhvoUtil::GetSharpEdges(area->_BodyToOffset, GetSmoothAngle(), sharp);
         for (QOREdge* edge : sharp) TopologicalBasic::GetBnddFaces(edge, area->_BodyToOffset, _splitSharpFaces);
       }
       QORListPtrQORCell faces;
@@ -77,10 +78,7 @@ class Healer {
     QORListPtrQORFace faces;
     TopologicalBasic::GetBnddFaces(iEdge, _result, faces);
     if (!_context.g1Smoothing || faces.Size() != 2) return;
-    QORTopSharpness sharpness;
-    iEdge->GetSharpness(_context.GetData(), faces[1], faces[2], sharpness, QORTopTools::GetShell(_result, faces[1]), 1,
-                        GetSmoothAngle());
-    if (sharpness.kind == 2) {
+    if (!QORIsSharp(iEdge, faces[1], faces[2], GetSmoothAngle(), QORTopTools::GetShell(_result, faces[1]))) {
       if (!isOpen) _smooth.Append(iEdge);
     } else if (IsNearlySmooth(iEdge)) {
       _creases.Append(iEdge);
@@ -183,7 +181,7 @@ class Healer {
     Edges open, sharp;
     if (_context.g0Hermetization) QORhvoUtil::GetEdgesWithGap(_result, _gapTarget, open);
     if (open.Size()) new QORhvoAnomalyWarningEdgeGap(&_context, open);
-    if (_context.g1Smoothing) QORhvoUtil::GetSharpEdges(_context, _result, GetSmoothAngle(), sharp);
+    if (_context.g1Smoothing) QORhvoUtil::GetSharpEdges(_result, GetSmoothAngle(), sharp);
     if (sharp.Size()) new QORhvoAnomalyWarningSharpEdge(&_context, sharp);
   }
 

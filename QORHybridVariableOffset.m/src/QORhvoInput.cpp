@@ -119,7 +119,7 @@ bool QORhvoInputWire::IsOnSharpEdge(QORhvoSubBodyOffset* iArea) const {
   QORBody* const whole = iArea->_FatherSubBodyOffset->_BodyToOffset;
   QORListPtrQOREdge under, sharp;
   QORhvoUtil::GetEdgesUnderWire(*GetContext(), _WireBody, whole, under);
-  QORhvoUtil::GetSharpEdges(*GetContext(), whole, QORSmoothAngle, sharp);
+  QORhvoUtil::GetSharpEdges(whole, QORSmoothAngle, sharp);
   return std::any_of(under.begin(), under.end(), [&](QOREdge* edge) { return sharp.Locate(edge) > 0; });
 }
 

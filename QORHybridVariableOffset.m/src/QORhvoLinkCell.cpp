@@ -6,6 +6,7 @@
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 QORhvoLinkCell::QORhvoLinkCell(QORhvoContext* iContext, int iChain, QORCell* iCell, const QORhvoConstraint* iOther)
     : QORhvoConstraint(iContext, iContext->GetChainMaster(iChain), iOther), _cell(QORhvoNeeded(iCell)) {
@@ -177,13 +178,9 @@ void QORhvoLinkEdge::ComputeSharpness(QORBody* iJoinedBody, short iOrientation) 
   QORShell* const shell = QORTopTools::GetShell(iJoinedBody, faces[1]);
   if (!shell || shell != QORTopTools::GetShell(iJoinedBody, faces[2])) return;
 
-  auto sharpness = [&](double iAngle) {
-    QORTopSharpness found;
-    GetResultEdge()->GetSharpness(GetContext()->GetData(), faces[1], faces[2], found, shell, 1, iAngle);
-    return found;
-  };
-  const QORTopSharpness exact = sharpness(QORSmoothAngle);
-  if (exact.kind == 2) {
+  QORTopSharpness sharpness;
+  GetResultEdge()->GetSharpness(GetContext()->GetData(), faces[1], faces[2], sharpness, shell);
+  if (sharpness.kind == 2) {
     _SharpnessType = SmoothLinkEdge;
     return;
   }
@@ -194,10 +191,12 @@ void QORhvoLinkEdge::ComputeSharpness(QORBody* iJoinedBody, short iOrientation) 
     _SharpnessType = FadingLinkEdge;
   else if (!GetContext()->GetPilot().FadingEdgesManagement || startOpen)
     _SharpnessType = SharpLinkEdge;
+  else if (QORIsSharp(GetResultEdge(), faces[1], faces[2], QORhvoUtil::weaklySharpAngle, shell))
+    _SharpnessType = FadingLinkEdge;
   else
-    _SharpnessType = sharpness(QORhvoUtil::weaklySharpAngle).kind == 2 ? WeaklySharpLinkEdge : FadingLinkEdge;
+    _SharpnessType = WeaklySharpLinkEdge;
   const double angle = normals.GetLargestAngle();
-  _MaxAngleBetweenNormals = exact.convexity * (iOrientation < 0 ? -1 : 1) == -1 ? angle : -angle;
+  _MaxAngleBetweenNormals = sharpness.convexity * (iOrientation < 0 ? -1 : 1) == -1 ? angle : -angle;
 }
 
 void QORhvoLinkEdge::Tear() {

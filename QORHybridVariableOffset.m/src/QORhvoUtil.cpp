@@ -10,6 +10,7 @@
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
+#include "Topology/Smoothness.h"
 
 // ------------------------------------------------------------------ places
 
@@ -164,23 +165,19 @@ bool GetPair(QOREdge* iEdge, QORBody* iBody, QORFace* oPair[2]) {
   return true;
 }
 
-bool IsSharp(const QORhvoContext& iContext, QOREdge* iEdge, QORBody* iBody, double iAngle) {
+bool IsSharp(QOREdge* iEdge, QORBody* iBody, double iAngle) {
   QORFace* pair[2];
-  if (!iEdge || !GetPair(iEdge, iBody, pair)) return false;
-  QORTopSharpness sharpness;
-  iEdge->GetSharpness(iContext.GetData(), pair[0], pair[1], sharpness, QORTopTools::GetShell(iBody, pair[0]), 1,
-                      iAngle);
-  return sharpness.kind == 1;
+  return iEdge && GetPair(iEdge, iBody, pair) &&
+         QORIsSharp(iEdge, pair[0], pair[1], iAngle, QORTopTools::GetShell(iBody, pair[0]));
 }
 
 }  // namespace
 
-void QORhvoUtil::GetSharpEdges(const QORhvoContext& iContext, QORBody* iBody, double iAngle,
-                               QORListPtrQOREdge& ioEdges) {
+void QORhvoUtil::GetSharpEdges(QORBody* iBody, double iAngle, QORListPtrQOREdge& ioEdges) {
   QORListPtrQORCell edges;
   QORhvoNeeded(iBody)->GetCells(1, edges);
   for (QORCell* edge : edges)
-    if (IsSharp(iContext, edge->CastToEdge(), iBody, iAngle)) ioEdges.Append(edge->CastToEdge());
+    if (IsSharp(edge->CastToEdge(), iBody, iAngle)) ioEdges.Append(edge->CastToEdge());
 }
 
 double QORhvoUtil::GetGap(QOREdge* iEdge) {
@@ -213,12 +210,12 @@ bool QORhvoUtil::GetMaxFaceAngleAlongEdge(const QORhvoContext& iContext, QOREdge
   return true;
 }
 
-bool QORhvoUtil::IsEdgeNextToSharpEdge(const QORhvoContext& iContext, QOREdge* iEdge, QORBody* iBody) {
+bool QORhvoUtil::IsEdgeNextToSharpEdge(QOREdge* iEdge, QORBody* iBody) {
   for (QORVertex* end : {iEdge->GetStartVertex(), iEdge->GetEndVertex()}) {
     QORListPtrQOREdge edges;
     iEdge->GetAdjacentEdges(end, iBody, edges);
     for (QOREdge* edge : edges)
-      if (edge != iEdge && IsSharp(iContext, edge, iBody, QORSmoothAngle)) return true;
+      if (edge != iEdge && IsSharp(edge, iBody, QORSmoothAngle)) return true;
   }
   return false;
 }

@@ -17,6 +17,7 @@
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
+#include "Topology/Smoothness.h"
 
 void QORhvoUtilOperator::SetUpOffset(QORThickPlus& ioOffset, const QORhvoHybridVariableOffsetContext& iContext) {
   ioOffset.SetSharpBorderMode(1);
@@ -39,7 +40,7 @@ void QORhvoUtilOperator::SetUpOffset(QORThickPlus& ioOffset, const QORhvoHybridV
 
 namespace {
 
-bool IsRounding(const QORhvoContext& iContext, QORFace* iFace, QORBody* iSkin) {
+bool IsRounding(QORFace* iFace, QORBody* iSkin) {
   QORListPtrQORCell edges;
   QORListPtrQORFace smooth;
   iFace->GetCells(1, edges);
@@ -47,10 +48,8 @@ bool IsRounding(const QORhvoContext& iContext, QORFace* iFace, QORBody* iSkin) {
     QORListPtrQORFace pair;
     TopologicalBasic::GetBnddFaces(edge->CastToEdge(), iSkin, pair);
     if (pair.Size() != 2) continue;
-    QORTopSharpness sharpness;
-    edge->CastToEdge()->GetSharpness(iContext.GetData(), pair[1], pair[2], sharpness,
-                                     QORTopTools::GetShell(iSkin, iFace), 1, QORSmoothAngle);
-    if (sharpness.kind == 2) smooth.AppendUnique(pair[pair[1] == iFace ? 2 : 1]);
+    if (!QORIsSharp(edge->CastToEdge(), pair[1], pair[2], QORSmoothAngle, QORTopTools::GetShell(iSkin, iFace)))
+      smooth.AppendUnique(pair[pair[1] == iFace ? 2 : 1]);
   }
   return smooth.Size() >= 2;
 }
@@ -77,7 +76,7 @@ std::unique_ptr<QORError> QORhvoUtilOperator::RunWithoutRoundings(QORhvoHybridVa
   auto error = QORTry(iOffset.run);
   if (!error) return nullptr;
   iOffset.getTrickyFaces(oTricky);
-  auto isRounding = [&](QORFace* face) { return IsRounding(ioContext, face, iSkin); };
+  auto isRounding = [&](QORFace* face) { return IsRounding(face, iSkin); };
   if (isAsked) return error;
   if (iOffset.getVanishedFaces) {  // any other failure comes again, and takes as long
     const QORListPtrQORFace vanished = iOffset.getVanishedFaces();

@@ -9,6 +9,7 @@
 #include "Support/Topology/Runs.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
+#include "Topology/Smoothness.h"
 
 using Utilities = QORGMLumoShapeUtilities;
 
@@ -252,6 +253,24 @@ TEST(Queries, AnglesOfABracketWhateverTheOrderOfFaces) {
     EXPECT_NEAR(std::abs(QORTopTools::AverageAngleComputation(edge, faces[2], faces[1])), pi / 2, 1e-9);
   }
   EXPECT_EQ(concave, 1);
+}
+
+// Each fillet has two smooth edges; its arcs and the edges of the ends are sharp.
+TEST(Queries, EdgesAreSharpOrSmoothWhereTheirFacesMeet) {
+  QORGeoFactory factory;
+  QORBody* box = RoundedBox(&factory);
+  QORFace *top = Shapes::FaceAt(box, {10, 5, 10}), *bottom = Shapes::FaceAt(box, {10, 5, 0});
+  int smooth = 0, sharp = 0;
+  for (QOREdge* edge : box->GetEdges()) {
+    QORListPtrQORFace faces;
+    TopologicalBasic::GetBnddFaces(edge, box, faces);
+    ASSERT_EQ(faces.Size(), 2);
+    smooth += QORIsSmooth(edge, faces[1], faces[2]), sharp += QORIsSharp(edge, faces[1], faces[2]);
+    EXPECT_FALSE(QORIsSmooth(edge, top, bottom) || QORIsSharp(edge, top, bottom));
+    EXPECT_FALSE(QORIsSharp(edge, faces[1], faces[2], 0.51 * pi));
+  }
+  EXPECT_EQ(smooth, 8);
+  EXPECT_EQ(sharp, 16);
 }
 
 TEST(Queries, WhichWayFacesLook) {

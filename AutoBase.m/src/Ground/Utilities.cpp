@@ -14,6 +14,7 @@
 #include "Topology/Journal.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 QORVUXImplementMetaClass(QORAutoBaseUtilities, QOROracleObject);
 
@@ -122,9 +123,7 @@ int QORAutoBaseUtilities::CountAllSharpEdges(QORBody* iBody) {
     QORListPtrQORCell faces;
     edge->GetBoundedCells(iBody, faces);
     if (faces.Size() != 2) continue;
-    QORTopSharpness sharpness;
-    edge->CastToEdge()->GetSharpness(QORTopData(), faces[1]->CastToFace(), faces[2]->CastToFace(), sharpness);
-    count += sharpness.kind == 1;
+    count += QORIsSharp(edge->CastToEdge(), faces[1]->CastToFace(), faces[2]->CastToFace());
   }
   return count;
 }

@@ -10,6 +10,7 @@
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 QORVUXImplementMetaClass(QORAutoBasePolyLineSupport, QOROracleObject);
 
@@ -76,10 +77,7 @@ void Support::SetFaces(const QORListPtrQORPersistentFace& iFaces) {
       GetOracle()->AttachError(error, 1);
       continue;  // those who pass over it need the others
     }
-    QORTopSharpness sharpness;
-    TopologicalBasic::GetGlobalSharpness(GetOracle()->GetSoftwareConfiguration(), edge, faces[0], faces[1], sharpness,
-                                         nullptr, _shell);
-    if (sharpness.kind == 2) continue;
+    if (!QORIsSharp(edge, faces[0], faces[1], QORSmoothAngle, _shell)) continue;
     edge->AddRef();
     _sharpEdges.Append(edge);
   }

@@ -10,6 +10,7 @@
 #include "Topology/Objects.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 QORVUXImplementMetaClass(QORAutoBaseSharpEdgeTreatment, QOROracleObject);
 
@@ -20,11 +21,8 @@ static QORListPtrQOREdge FindSharpEdges(QORFace* iFirst, QORFace* iSecond) {
   QORListPtrQORCell common;
   QORListPtrQOREdge sharp;
   iFirst->GetCommonCells(iSecond, 1, common);
-  for (QORCell* edge : common) {
-    QORTopSharpness sharpness;
-    edge->CastToEdge()->GetSharpness(QORTopData(), iFirst, iSecond, sharpness);
-    if (sharpness.kind == 1) sharp.Append(edge->CastToEdge());
-  }
+  for (QORCell* edge : common)
+    if (QORIsSharp(edge->CastToEdge(), iFirst, iSecond)) sharp.Append(edge->CastToEdge());
   return sharp;
 }
 

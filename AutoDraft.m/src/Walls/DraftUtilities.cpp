@@ -10,6 +10,7 @@
 #include "Operators/Projection.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 bool QORAutoDraftUtilities::FindInnerPoint(QORFace* iFace, QORMathPoint& oPoint) {
   QORSurParam inside;
@@ -57,9 +58,8 @@ QORListPtrQORFace QORAutoDraftUtilities::FindSmoothBeside(QORFace* iFace, QORBod
   for (QOREdge* edge : edges) {
     QORFace* const other = iFace->GetNeighbour(edge, iSolid);
     if (!other || other == iFace || !iCounts(other)) continue;
-    QORTopSharpness sharpness;
-    edge->GetSharpness(QORTopData(), iFace, other, sharpness, QORTopTools::GetShell(iSolid, iFace), 1, QORSmoothAngle);
-    if (sharpness.kind == 2) beside.AppendUnique(other);
+    if (!QORIsSharp(edge, iFace, other, QORSmoothAngle, QORTopTools::GetShell(iSolid, iFace)))
+      beside.AppendUnique(other);
   }
   return beside;
 }

@@ -8,14 +8,13 @@
 #include "Persistence/PersistentBody.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 QORVUXImplementMetaClass(QORAutoDraftPolyLineSupport, QORAutoBasePolyLineSupport);
 
 bool WallShell::AreSmooth(const QORShellHalf& iHalf) const {
-  QORTopSharpness sharpness;
-  iHalf.edge->GetSharpness(QORTopData(), iHalf.face, _halves[size_t(iHalf.twin)].face, sharpness,
-                           GetShell(GetOracle()->GetThreadContext()), 1, QORSmoothAngle);
-  return sharpness.kind == 2;
+  return !QORIsSharp(iHalf.edge, iHalf.face, _halves[size_t(iHalf.twin)].face, QORSmoothAngle,
+                     GetShell(GetOracle()->GetThreadContext()));
 }
 
 const QORAutoDraftPolyLineSupportEdge* WallShell::AddSupportEdge(const QORAutoDraftPolyLineSupportEdge& iSupportEdge) {

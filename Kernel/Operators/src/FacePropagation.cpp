@@ -7,6 +7,7 @@
 #include "Operators/Propagation.h"
 #include "Persistence/PersistentBody.h"
 #include "Topology/CellTables.h"
+#include "Topology/Smoothness.h"
 
 QORVUXImplementMetaClass(QORTopPropagationFace, QORTopOperator);
 QORVUXImplementMetaClass(QORGMLumoShapeSelectFaceOpe, QORTopOperator);
@@ -38,11 +39,6 @@ QORListPtrQORFace Flood(QORBody* iBody, const QORListPtrQORFace& iSeeds, const C
     }
   }
   return faces;
-}
-
-bool IsSmooth(QOREdge* iEdge, QORFace* iFace, QORFace* iNext) {
-  QORTopSharpness sharpness{1, 0};
-  return iEdge->GetSharpness(QORTopData(), iFace, iNext, sharpness) >= 0 && sharpness.kind == 2;
 }
 
 // Largest angle between the faces, at three places of the edge; positive at convex edges.
@@ -139,7 +135,7 @@ int QORGMLumoShapeSelectFaceOpe::RunOperator() {
   _faces = Flood(_body, _seeds, [&](QOREdge* edge, QORFace* from, QORFace* to) {
     if (_limits.Locate(edge) || _limits.Locate(to) || (_restricted && !_candidates.Locate(to))) return false;
     if (_mode == 0 || _angle >= QORPI) return true;
-    return _angle > QORSmoothAngle ? std::abs(AngleAlong(edge, from, to)) <= _angle : IsSmooth(edge, from, to);
+    return _angle > QORSmoothAngle ? std::abs(AngleAlong(edge, from, to)) <= _angle : QORIsSmooth(edge, from, to);
   });
   return 0;
 }
@@ -170,12 +166,12 @@ long QORGMLumoShapeSelectFaces(QORBody* iBody, const QORListPtrQORFace& iSeeds, 
   if (!iBody || !iSeeds.Size() || (iMode != 2 && iMode != 3 && iMode != 28)) return E_FAIL;
   const bool fresh = iMode == 28 && iSelected;
   QORListPtrQORFace faces = Flood(iBody, iSeeds, [&](QOREdge* edge, QORFace* from, QORFace* to) {
-    return !(fresh && iSelected->Locate(to)) && IsSmooth(edge, from, to);
+    return !(fresh && iSelected->Locate(to)) && QORIsSmooth(edge, from, to);
   });
   if (iMode == 3) {
     QORListPtrQORFace beside = faces;
     for (QORFace* face : faces) face->GetNeighbours(iBody, beside);
-    faces = Flood(iBody, beside, IsSmooth);
+    faces = Flood(iBody, beside, [](QOREdge* edge, QORFace* from, QORFace* to) { return QORIsSmooth(edge, from, to); });
   }
   ioFaces.AppendUnique(faces);
   return 0;

@@ -96,11 +96,6 @@ QORCellSet QORSpread(const QORCellSet& iStarts, const std::function<void(QORCell
   return reached;
 }
 
-bool QORIsSmooth(QOREdge* iEdge, QORFace* iOne, QORFace* iOther, double iAngTol) {
-  QORTopSharpness sharpness{1, 0};
-  return iEdge->GetSharpness(QORTopData(), iOne, iOther, sharpness, nullptr, 1, iAngTol) >= 0 && sharpness.kind == 2;
-}
-
 bool QORIsSmooth(QORVertex* iVertex, QOREdge* iOne, QOREdge* iOther, double iAngTol) {
   short code = 1;
   return iVertex->GetContinuity(iOne, iOther, code, iAngTol) >= 0 && code == 2;

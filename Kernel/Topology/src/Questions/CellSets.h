@@ -69,7 +69,5 @@ class QORCellGroups {
 /// neighbours of a cell that may be entered.
 QORCellSet QORSpread(const QORCellSet& iStarts, const std::function<void(QORCell*, std::vector<QORCell*>&)>& iNext);
 
-/// Whether two faces go on smoothly at their edge; false where they do not meet.
-bool QORIsSmooth(QOREdge* iEdge, QORFace* iOne, QORFace* iOther, double iAngTol);
 /// Whether two edges go on smoothly at their vertex.
 bool QORIsSmooth(QORVertex* iVertex, QOREdge* iOne, QOREdge* iOther, double iAngTol);

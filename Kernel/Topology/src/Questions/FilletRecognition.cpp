@@ -17,6 +17,7 @@
 #include "Questions/CellSets.h"
 #include "Topology/OcctBridge.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 namespace {
 

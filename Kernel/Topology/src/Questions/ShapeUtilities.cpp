@@ -9,6 +9,7 @@
 #include "Model/Access.h"
 #include "Questions/CellSets.h"
 #include "Topology/Queries.h"
+#include "Topology/Smoothness.h"
 
 using Cells = QORAnyCells;
 

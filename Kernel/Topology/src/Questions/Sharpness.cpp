@@ -5,6 +5,7 @@
 #include "Geometry/OcctGeometry.h"
 #include "Model/Access.h"
 #include "Questions/EdgeMeeting.h"
+#include "Topology/Smoothness.h"
 
 namespace {
 
@@ -63,6 +64,16 @@ long QOREdge::GetSharpness(const QORCrvParam& iParam, const QORTopData&, QORFace
   if (!here.isKnown) return E_FAIL;
   Set(ioSharpness, here, iAngTol);
   return 0;
+}
+
+bool QORIsSmooth(QOREdge* iEdge, QORFace* iOne, QORFace* iOther, double iAngTol, QORShell* iShell) {
+  QORTopSharpness sharpness;
+  return iEdge->GetSharpness(QORTopData(), iOne, iOther, sharpness, iShell, 1, iAngTol) >= 0 && sharpness.kind == 2;
+}
+
+bool QORIsSharp(QOREdge* iEdge, QORFace* iOne, QORFace* iOther, double iAngTol, QORShell* iShell) {
+  QORTopSharpness sharpness;
+  return iEdge->GetSharpness(QORTopData(), iOne, iOther, sharpness, iShell, 1, iAngTol) >= 0 && sharpness.kind == 1;
 }
 
 double QOREdge::GetAngle(const QORCrvParam& iParam, const QORTopData&, QORFace* iFace1, QORFace* iFace2,
