@@ -26,7 +26,7 @@ inline const QORMessageKey QORUnfoldMustBeTorn(
 inline const QORMessageKey QORUnfoldNoWayToTear("TopOpInFrFSUNoWayToTear_ERR_7686",
                                                 "The shell branches or runs round in a ring, which no flat shape does, "
                                                 "and no edges lead from border to border along "
-                                                "which it could be torn: these faces must be divided first.");
+                                                "which it could be torn: faces must be divided here first.");
 inline const QORMessageKey QORUnfoldBentEdges(
     "TopOpInFrFSUBentEdges_ERR_7685",
     "Each face can be laid flat, but not joined to its neighbours along these edges: some of them must be torn.");

@@ -11,6 +11,7 @@
 //   CheckInputShell      ShellQueries.h          one piece, without edges of three faces or closed corners
 //   Tessellate           UnfoldMesh.h            the mesh
 //   CheckBorders         SkinBorders.h           whether its borders let it lie flat, and which tears would
+//                        DividingLines.h         where to divide faces that keep such tears from the border
 //   ApplyConstraints     QORConstraintManager.h  cells and wires that have to come to lie in given places
 //   Flatten              QORFlattener.h          the least strain, which Kernel/Meshes/Flattening.h finds; when it is
 //                                                asked for, triangles then keep their shapes (Stiffening.cpp)
@@ -170,6 +171,7 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void CheckInputShell();
   void Tessellate();
   void CheckBorders();
+  [[noreturn]] void FailWithoutWayToTear();
   void KeepEdgesToTear(const QORListPtrQOREdge& iEdges);
   QORListPtrQOREdge CompleteTears(const QORListPtrQOREdge& iKnown) const;
   [[noreturn]] void FailAsItCrosses(const QORListPtrQOREdge& iCrossing);

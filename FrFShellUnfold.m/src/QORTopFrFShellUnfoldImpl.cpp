@@ -8,6 +8,7 @@
 #include "Base/Progress.h"
 #include "Base/System.h"
 #include "CurvatureWeights.h"
+#include "DividingLines.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Points.h"
@@ -290,9 +291,20 @@ void QORTopFrFShellUnfoldImpl::CheckBorders() {
   if (isRing && !edges.Size()) isRing = !_borders->IsBag();
   if (!isRing) _borders->GetBentEdges(edges);
   KeepEdgesToTear(edges);
-  if (isRing && !edges.Size()) Fail(QORUnfoldNoWayToTear, _borders->GetFacesInTheWay());
+  if (isRing && !edges.Size()) FailWithoutWayToTear();
   if (isRing) Fail(QORUnfoldMustBeTorn, edges);
   if (edges.Size() && !_ComputeMappingFunction) Fail(QORUnfoldBentEdges, edges);
+}
+
+/// Shows lines that would give it edges to tear, with the faces that they divide round them.
+void QORTopFrFShellUnfoldImpl::FailWithoutWayToTear() {
+  const DividingLines dividing(*_Mesh, _WorkBody, _borders->GetVerticesToJoin());
+  QORBody* const lines = dividing.CreateLines(GetSoftwareConfiguration());
+  QORBody* const faces = QORCreatePlace(GetFactory(), dividing.GetFaces());
+  QORListPtrQORVUXDiagnosis reasons;
+  reasons.Append(QORCreateDiagnosis(QORUnfoldNoWayToTear, GetFactory(), {}));
+  lines ? QORShowPlaces(*reasons[1], lines, faces) : QORShowPlaces(*reasons[1], faces);
+  QORFail(QORUnfoldNoWayToTear, reasons);
 }
 
 void QORTopFrFShellUnfoldImpl::ApplyConstraints() {

@@ -371,24 +371,11 @@ void SkinBorders::GetEdgesToTear(QORListPtrQOREdge& ioEdges) const {
   }
 }
 
-QORListPtrQORCell SkinBorders::GetFacesInTheWay() const {
-  std::map<QORVertex*, QORVertex*, QORCellLess> leaders;  // of vertices that edges join
-  auto leaderOf = [&](QORVertex* vertex) {
-    for (auto at = leaders.emplace(vertex, vertex).first; at->second != vertex; at = leaders.find(vertex))
-      vertex = at->second;
-    return vertex;
-  };
-  QORListPtrQORCell edges, faces, rings;
-  _body->GetCells(1, edges), _body->GetCells(2, faces);
-  for (QORCell* edge : edges)
-    leaders[leaderOf(edge->CastToEdge()->GetStartVertex())] = leaderOf(edge->CastToEdge()->GetEndVertex());
-  for (QORCell* face : faces) {
-    QORListPtrQORCell corners;
-    face->GetCells(0, corners);
-    if (std::any_of(corners.begin(), corners.end(), [&](QORCell* corner) {
-          return leaderOf(corner->CastToVertex()) != leaderOf(corners[1]->CastToVertex());
-        }))
-      rings.Append(face);
-  }
-  return rings.Size() ? rings : faces;
+std::vector<QORVertex*> SkinBorders::GetVerticesToJoin() const {
+  const Verdict verdict(_turns, _bend);
+  const Vertices verticesOn = GetVerticesOnBorders();
+  std::vector<QORVertex*> vertices;
+  for (size_t i = 0; i < verticesOn.size(); i++)
+    if (!verticesOn[i].empty() && (verdict.isWrong[i] || int(i) == verdict.outer)) vertices.push_back(verticesOn[i][0]);
+  return vertices;
 }

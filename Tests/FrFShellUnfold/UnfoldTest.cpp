@@ -8,6 +8,7 @@
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
+#include "Operators/GeneralFuse.h"
 #include "Operators/Primitives.h"
 #include "QORFrFShellUnfoldMessages.h"
 #include "QORTopFrFShellUnfold.h"
@@ -168,6 +169,16 @@ TEST_F(UnfoldTest, TubeTellsWhereToTear) {
   EXPECT_NEAR(Measures::Area(Run(tube)), 100 * QORPI * 80, 0.1);
 }
 
+TEST_F(UnfoldTest, ConeClosedRoundBecomesASector) {
+  QORBody* const cone = Shapes::TurnedSheet(&factory, {{30, 0, 0}, {60, 0, 40}}, {0, 0, 1}, 2 * QORPI);
+  QORListPtrQOREdge torn;
+  Make(cone).ComputeEdgesMustToTear(torn, 0);
+  unfold->SetEdgesToTear(torn);
+  QORBody* const sector = Run(cone);
+  EXPECT_NEAR(Measures::Area(sector), QORPI * (30 + 60) * 50, 0.5);             // 50: along the slope
+  EXPECT_NEAR(Measures::Length(sector), 2 * QORPI * (30 + 60) + 3 * 50, 0.01);  // arcs, sides, the fold of two halves
+}
+
 // The same operator goes on with the edges that it has asked for, also when it was stopped at any moment in between.
 TEST_F(UnfoldTest, RunsAgainAfterARefusalOrAStop) {
   static int left;
@@ -298,8 +309,9 @@ TEST_F(UnfoldTest, FrameBecomesANet) {
   EXPECT_NEAR(Measures::Area(net), 2 * (30 * 30 - 16 * 16) + 4 * (30 + 16) * 3, 1e-3);
 }
 
-TEST_F(UnfoldTest, NamesTheFaceThatNoTearCanCross) {
-  // A pipe through a plate: no edge leads from the hole to the border.
+// A pipe through a plate: no edge leads from the hole to the border. Divided along the lines that the refusal shows,
+// the plate has edges to tear.
+TEST_F(UnfoldTest, ShowsWhereToDivideAFaceThatNoTearCanCross) {
   QORBody* const plate = Shapes::RectangleWithHole(&factory);
   const QORMathPoint middle = Measures::Middle(plate);
   QORBody* const pipe =
@@ -312,6 +324,27 @@ TEST_F(UnfoldTest, NamesTheFaceThatNoTearCanCross) {
   QORListPtrQOREdge torn;
   unfold->GetEdgesMustToTear(torn);
   EXPECT_EQ(torn.Size(), 0);
+
+  QORListPtrQORVUXDiagnosis messages;
+  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(messages);
+  ASSERT_EQ(messages.Size(), 1);
+  QORListPtrQORBody lines, faces;
+  messages[1]->GetLocation(lines, faces);
+  messages[1]->Release();
+  ASSERT_EQ(lines.Size(), 1);
+  ASSERT_EQ(faces.Size(), 1);
+  EXPECT_NEAR(Measures::Area(faces[1]), Measures::Area(plate), 1e-6);
+  EXPECT_NEAR(Measures::Length(lines[1]), 20 - 10, 0.1);  // all across the plate, but for the hole
+
+  const std::unique_ptr<QORTopOperator> divide(QORCreateTopDisconnect(&factory, {}, shell, lines[1]));
+  divide->Run();
+  QORBody* const divided = divide->GetResult();
+  EXPECT_EQ(CountFaces(divided), 4);  // two of the plate, two of the pipe
+  Make(divided);
+  EXPECT_EQ(KeyOf(divided), std::string(QORUnfoldMustBeTorn));
+  unfold->GetEdgesMustToTear(torn);
+  Make(divided).SetEdgesToTear(torn);
+  EXPECT_EQ(CountFaces(Run(divided)), 4);
 }
 
 // No edge leads to the hole, and none is needed: the dome is strained as it is without one.
