@@ -8,31 +8,32 @@
 // The steps of a run, in their order, with the files that do their work (Run in QORHybridVariableOffsetImp.cpp). First
 // which value holds where:
 //
-//   QORhvoCheckInputAreas             QORhvoInputChecks.cpp    areas lie on the base surface, and not on each other
-//   CreateSubBodyOffsetChildren       QORhvoSubBodyOffset.cpp  areas in several pieces become several, and with an
-//                                                              option those with holes (QORhvoAreaSplitter.cpp)
-//   DetectMediumCurves                QORhvoInput.cpp          wires that run inside a variable area
-//   ComputeConstraints                see below                the wires that rule each variable area, and their values
-//   CreateSmoothZones                 QORhvoSmoothZone.cpp     areas that go on smoothly in each other make a zone
-//   CreateConnectedConstantSubBodies  QORhvoSmoothZone.cpp     constant areas that touch are offset together
+//   QORhvoCheckInputAreas             Areas/QORhvoInputChecks.cpp    areas lie on the base surface, not on each other
+//   CreateSubBodyOffsetChildren       Areas/QORhvoSubBodyOffset.cpp  areas in several pieces are divided; those with
+//                                                                    holes, too, when asked for (QORhvoAreaSplitter)
+//   DetectMediumCurves                Areas/QORhvoInput.cpp          wires that run inside a variable area
+//   ComputeConstraints                see below                      the wires that rule each variable area
+//   CreateSmoothZones                 Areas/QORhvoSmoothZone.cpp     areas that go on smoothly in each other: zones
+//   CreateConnectedConstantSubBodies  Areas/QORhvoSmoothZone.cpp     constant areas that touch are offset together
 //
 // Then the move:
 //
-//   QORhvoJointOffset::Run            QORhvoJointOffset.cpp    all areas at once
+//   QORhvoJointOffset::Run            Areas/QORhvoJointOffset.cpp    all areas at once
 //   OffsetOneByOne                    when no variable area lies beside others, or only constant ones are at fault:
-//     PrepareOffset                   QORhvoSmoothZone.cpp     zones grow where they meet others at a sharp edge
-//     RunOffset                       QORhvoSubBodyOffset.cpp  each area, or group of constant ones, for itself
-//     RunJoin, RunSplit               QORhvoSmoothZone.cpp     areas join to zones, and these cut each other
+//     PrepareOffset                   Areas/QORhvoSmoothZone.cpp     zones grow where they meet others at a sharp edge
+//     RunOffset                       Areas/QORhvoSubBodyOffset.cpp  each area, or group of constant ones, for itself
+//     RunJoin, RunSplit               Areas/QORhvoSmoothZone.cpp     areas join to zones, and these cut each other
 //   FinishResult                      QORhvoMakeThickSurface.cpp, QORhvoHealResult.cpp, QORhvoCheckCracks.cpp
 //
 // Faces at which an offset fails are named by the error; with partial results they are taken out, and it is tried again
 // (TakeFailedFaces).
 //
-// Which values rule a variable area is found by an operator of its own, the constraints computer (RunSteps in
-// QORhvoConstraintsComputerImp.cpp). It joins all areas. Each edge of their borders becomes a link there
-// (QORhvoBorderWire.cpp), which hears what all inputs say that meet at it (QORhvoLinkCell.cpp); wires and points are
-// laid down on the links (QORhvoInitBody.cpp). Links that say the same become one wire with a value at both ends
-// (QORhvoLinkEdgeSubSet.cpp). QORhvoConstraintsComputerIntermediary.cpp asks it, and hands the wires to their areas.
+// Which values rule a variable area is found by an operator of its own, the constraints computer in the room
+// Constraints (RunSteps in QORhvoConstraintsComputerImp.cpp). It joins all areas. Each edge of their borders becomes a
+// link there (QORhvoBorderWire.cpp), which hears what all inputs say that meet at it (QORhvoLinkCell.cpp); wires and
+// points are laid down on the links (QORhvoLayDown.cpp). Links that say the same become one wire with a value at both
+// ends (QORhvoLinkEdgeSubSet.cpp). Areas/QORhvoConstraintsComputerIntermediary.cpp asks it, and hands the wires to
+// their areas.
 //
 // Where to change
 //   what holds where inputs disagree     MergeConstraint in QORhvoConstraint.cpp, ComputeFinalConstraint in
@@ -42,6 +43,12 @@
 //                                        QORHybridVariableOffsetOpe.cpp
 //   a problem that is told at a place    QORhvoAnomaly.h
 //   what older version levels do         QORhvoPilot.cpp
+//
+// Rooms of src, from the bottom up; each uses only those before it:
+//   Ground       what all elements of a run share, questions about cells, and the kernel's operators as used here
+//   Constraints  the constraints computer
+//   Areas        areas and zones, from the input to their offsets
+// What begins and ends a run lies in src itself.
 //
 // What the terms mean stands in TERMS.md, under Variable offsets.
 #include "QORhvoContext.h"
