@@ -105,6 +105,11 @@ class Judgement {
                  down = _solid.Cast(iPlace.at, iPlace.inward.Reversed(), iBelow + _sag);
     return up > 0 && down > 0 && up + down < 1.5 * _thickest;
   }
+  /// Triangles may miss a face by more than they should: then a ray from a place on it meets those of that very place.
+  bool IsItself(const Place& iPlace, const Mesh::Hit& iHit, double iLength) const {
+    const gp_Pnt there = _result.surfaces[iHit.face].Value(iHit.uv.X(), iHit.uv.Y());
+    return iHit.face == iPlace.face && (there.XYZ() - iPlace.at).Modulus() < iLength / 2;
+  }
   bool IsFolded(const Place& iPlace, double iAbove, double iBelow) {
     // At the foot of a rib the way leads along the plate that it stands on, to the next rib: that is another wall.
     const double within = iAbove + iBelow > 1.5 * _thickest ? 0 : 0.3 * (iAbove + iBelow);
@@ -114,7 +119,8 @@ class Judgement {
     };
     for (const auto& [way, most] : {std::pair{iPlace.inward, iAbove}, {iPlace.inward.Reversed(), iBelow}}) {
       Mesh::Hit hit;
-      const double length = _result.Cast(iPlace.at, way, 5 * _sag, &hit);
+      double length = _result.Cast(iPlace.at, way, 5 * _sag, &hit);
+      if (length > 0 && IsItself(iPlace, hit, length)) length = _result.Cast(iPlace.at, way, length + _sag, &hit);
       if (length <= 0 || length >= most) continue;
       if (length > 1.5 * _thickness) _throughLumps.push_back({iPlace.face, hit.face});
       if (length < within && isAlong(hit)) return true;
