@@ -159,7 +159,9 @@ const Attempt& Search::Run(bool isWithin) {
     // Of the progress that is left: mostly the first way is all that is needed, and nobody knows which others will be.
     const QORProgressStep step(_best ? 0.4 : 0.8);
     const Ledger::Attempt name(_order.memory.ledger, way.name);
+    const bool isFirst = !_best && !isWithin;
     (this->*way.take)();
+    if (isFirst) _order.memory.NoteLeft(_best->CountLeft(), _bare.Targets().size());
   }
   return *_best;
 }

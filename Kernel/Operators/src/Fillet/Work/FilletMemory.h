@@ -145,6 +145,9 @@ struct Memory {
   /// Whether the search has cost more than so many edges are worth. What it has built is counted, not timed: a busy
   /// machine changes no result.
   bool IsSpentOn(size_t iEdges) const;
+  /// How many the first way has left. The cost counts only where that is most of them, for want of room: else later
+  /// ways save edges that would stay sharp.
+  void NoteLeft(size_t iLeft, size_t iEdges) { _isHopeless = 4 * iLeft >= 3 * iEdges; }
 
   KnownStrips strips;
   KnownRequests requests;  // to OCCT
@@ -157,6 +160,7 @@ struct Memory {
 
  private:
   const size_t _spansBefore;
+  bool _isHopeless = false;
 };
 
 }  // namespace fillets
