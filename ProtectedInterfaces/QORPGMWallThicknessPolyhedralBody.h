@@ -15,8 +15,8 @@ class QORExport QORPGMWallThicknessPolyhedralFace {
     QORMathVector direction;  // unit, into the matter: the wall was measured this way
     double thickness;
     bool flag;  // the wall ends here in a sharp edge: its corner limits the thickness
-    /// Diameter of the sphere that touches this side and one that faces it within 30 degrees. Negative where there is
-    /// none, as in corners and in the rounds along them.
+    /// Diameter of the sphere that touches this side, here or a little beside, and one that faces it within 30 degrees.
+    /// Negative where there is none, as in corners and in the rounds along them.
     double wall = -1;
     double way = -1;  // to a side right opposite, whether or not a sphere has room between both
   };

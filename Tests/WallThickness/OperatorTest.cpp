@@ -74,6 +74,43 @@ TEST(WallThickness, HowThinItIsDoesNotCountTheFeetOfPosts) {
   EXPECT_NEAR(walls.body->GetThinnestWall(), 4, 1e-6);
 }
 
+// Between four equal sides a sphere reaches the one behind only right in the midst, where hardly ever a vertex lies.
+TEST(WallThickness, HowThinItIsInSquarePostsAndBars) {
+  QORGeoFactory factory;
+  const auto onPlate = [&](double height) {
+    QORTopOperator* const sum = QORPGMCreateDynBoolean(&factory, QORTopData(), 1, Shapes::Box(&factory, 20, 20, 5),
+                                                       Shapes::Box(&factory, 4, 4, height, {8, 8, 5}));
+    const std::unique_ptr<QORTopOperator> kept(sum);
+    kept->Run();
+    return kept->GetResult();
+  };
+  const struct {
+    const char* name;
+    QORBody* body;
+    double thinnest;
+  } cases[] = {
+      {"posts", Shapes::StuddedPlate(&factory, 2), 4},
+      {"bar", Shapes::Box(&factory, 4, 4, 30), 4},
+      {"nearly square bar", Shapes::Box(&factory, 4.1, 4, 30), 4},
+      // Between its leaning sides: area by length of a side.
+      {"leaning bar", Shapes::Bar(&factory, {{0, 0, 0}, {4, 0, 0}, {5, 0, 4}, {1, 0, 4}}, {0, 30, 0}),
+       16 / std::sqrt(17.)},
+      // The rounds of its hole leave more room than the planes that touch them.
+      {"plate with a hole", Shapes::PlateWithChamferedHole(&factory), 5},
+      // No sphere as wide as this post touches its sides: it is too low.
+      {"low post", onPlate(1), 5},
+  };
+  for (const auto& one : cases)
+    for (const double angle : {0., .7345})
+      for (const double length : {.3, .59, 1.1, 30.})
+        for (const auto method : {SphereMethod, NormalRayMethod}) {
+          SCOPED_TRACE(std::string(one.name) + (method == SphereMethod ? ", spheres" : ", rays") + ", turned by " +
+                       std::to_string(angle) + ", length " + std::to_string(length));
+          QORBody* const body = Shapes::Moved(&factory, one.body, {5, -7, 11}, QORMathDirection(1, 2, 3), angle);
+          EXPECT_NEAR(Walls(body, method, .003, length).body->GetThinnestWall(), one.thinnest, 1e-3);
+        }
+}
+
 // Nor the rounds along its edges, where spheres are as small as the rounds. Rays find the same wall.
 TEST(WallThickness, HowThinItIsByBothMethods) {
   QORGeoFactory factory;

@@ -1,5 +1,6 @@
 #pragma once
 // What an operator analyses, and how: it hands a domain, which is all volumes of a body, to a method.
+#include <algorithm>
 #include <functional>
 #include <memory>
 #include <vector>
@@ -95,6 +96,16 @@ class QORWallThicknessVolumeMeasurer : public QOROracleObject {
   /// Asks for each vertex, on all cores; the user may end it.
   void MeasureVertices(QORWallThicknessPolyhedron& ioPolyhedron, const Measure& iMeasure) const;
 
+  struct Place {
+    double least;  // no wall is thinner there
+    QORWallThicknessPolyhedron* mesh;
+    int vertex;
+  };
+  /// Asks for the wall at each place, negative for none, as long as it may be thinner than the thinnest so far.
+  void FindWalls(std::vector<Place>& ioPlaces, const std::function<double(const Place&)>& iFindWall);
+  void NoteWall(double iWall) { _thinnest = std::min(_thinnest, iWall); }
+  double GetThinnest() const { return _thinnest; }  // so far
+
  private:
   using Faces = std::vector<std::unique_ptr<QORWallThicknessPolyhedralFace>>;
   class Listener;
@@ -102,7 +113,7 @@ class QORWallThicknessVolumeMeasurer : public QOROracleObject {
                          const QORWallThicknessFrontierSupportSet& iSupports) const;
   void Report(QORListPtrQORCell iMissing) const;
 
-  double _sag, _maxLength;
+  double _sag, _maxLength, _thinnest = QORMathInfinite;
   std::unique_ptr<QORWallThicknessPolyhedralBody> _result;
   Listener* _user = nullptr;  // while it runs
 };

@@ -12,7 +12,8 @@ struct QORWallThicknessMeasure {
   QORWallThicknessFace* secondFace = nullptr;  // the wall on the other side
   /// Diameter of the sphere between both, when they face each other within 30 degrees; else negative.
   double wall = -1;
-  double way = -1;  // of the ray, when it leaves through a side right opposite
+  double room = -1;  // what the wall would be if nothing beside it stopped the sphere
+  double way = -1;   // of the ray, when it leaves through a side right opposite
 };
 /// All faces that end the measure at the very same place. The first one decides how thick the wall is.
 using QORWallThicknessMeasureList = std::vector<QORWallThicknessMeasure>;
@@ -35,8 +36,15 @@ class QORExport QORWallThicknessSphereMeasurer {
  public:
   explicit QORWallThicknessSphereMeasurer(const QORWallThicknessCollidablePolyhedron& iWalls) : _walls(iWalls) {}
   QORWallThicknessMeasureList Measure(const QORWallThicknessSphereQuery& iQuery) const;
+  /// The wall beside a place whose sphere is stopped before it reaches the other side; without a wall when there is
+  /// none.
+  QORWallThicknessMeasureList MeasureBeside(QORWallThicknessSphereQuery iQuery) const;
 
  private:
+  /// oStop: the triangle that stops the sphere, 0 for none; oTouch: the unit way from the centre to it.
+  double FindRadius(const QORWallThicknessSphereQuery& iQuery, double iMost, int& oStop, QORMathVector& oTouch) const;
+  bool Move(const QORMathPoint& iCentre, QORWallThicknessSphereQuery& ioQuery) const;
+  QORWallThicknessFace* FindOpposite(const QORWallThicknessSphereQuery& iQuery, double iRadius) const;
   /// Without the surface behind the triangle that stops the sphere; 0 for none.
   double ShrinkSphere(const QORWallThicknessSphereQuery& iQuery, double iMost, int& oStop) const;
   QORWallThicknessFace* FindFaceBeside(const QORMathPoint& iCentre, int iTriangle) const;

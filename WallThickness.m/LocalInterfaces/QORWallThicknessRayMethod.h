@@ -27,15 +27,8 @@ class QORWallThicknessRayCaster : public QORWallThicknessVolumeMeasurer {
   bool IsBlockedAtConcaveEdge(const QORWallThicknessCells& iCells, const QORMathVector& iDirection,
                               const QORTessPolyMeshVertexEdge& iPlace) const;
 
-  struct Place {
-    double least;  // no wall is thinner there
-    QORWallThicknessPolyhedron* mesh;
-    int vertex;
-  };
   void AskSpheres(std::vector<Place>& ioPlaces, const QORWallThicknessCollidablePolyhedron& iWalls,
                   const QORWallThicknessFrontierSupportSet& iSupports);
 
   std::vector<Place> FindBehind(const std::vector<Place>& iThrough, const std::vector<Place>& iAskew) const;
-
-  double _thinnest = QORMathInfinite;  // so far
 };

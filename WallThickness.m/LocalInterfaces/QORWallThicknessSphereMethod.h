@@ -19,6 +19,10 @@ class QORWallThicknessSphereMaximizer : public QORWallThicknessVolumeMeasurer {
   /// At one vertex. Any number of threads may ask.
   static QORWallThicknessMeasureList MaximizeSphere(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
                                                     const QORWallThicknessCollidablePolyhedron& iWalls);
+  /// The wall by such a sphere, or by one beside it: its diameter, negative where there are only corners.
+  static double FindWall(const QORWallThicknessMeasureList& iSphere, const QORWallThicknessPolyhedron& iPolyhedron,
+                         int iVertex, const QORWallThicknessCollidablePolyhedron& iWalls,
+                         const QORWallThicknessFrontierSupportSet& iSupports);
 
  protected:
   void MeasurePolyhedra(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,

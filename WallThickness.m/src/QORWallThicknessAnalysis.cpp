@@ -170,6 +170,26 @@ void QORWallThicknessVolumeMeasurer::MeasureVertices(QORWallThicknessPolyhedron&
   });
 }
 
+void QORWallThicknessVolumeMeasurer::FindWalls(std::vector<Place>& ioPlaces,
+                                               const std::function<double(const Place&)>& iFindWall) {
+  std::stable_sort(ioPlaces.begin(), ioPlaces.end(), [](const Place& a, const Place& b) { return a.least < b.least; });
+  constexpr size_t kAtOnce = 256;  // the same on any number of threads
+  for (size_t from = 0; from < ioPlaces.size() && ioPlaces[from].least < _thinnest; from += kAtOnce) {
+    std::vector<double> walls(std::min(kAtOnce, ioPlaces.size() - from), -1);
+    QORParallelFor(0, walls.size(), [&](size_t i) {
+      const Place& place = ioPlaces[from + i];
+      walls[i] = iFindWall(place);
+      if (walls[i] < 0) return;
+      QORWallThicknessPolyhedronVertexAttribute* const attribute = place.mesh->GetVertexAttribute(place.vertex);
+      QORWallThicknessMeasureList measures = attribute->GetMeasures();
+      measures.front().wall = walls[i];
+      attribute->SetMeasures(measures);
+    });
+    for (const double wall : walls)
+      if (wall >= 0) NoteWall(wall);
+  }
+}
+
 QORWallThicknessVolumeMeasurer::Faces QORWallThicknessVolumeMeasurer::BuildResultFaces(
     const QORWallThicknessPolyhedron& iPolyhedron, const QORWallThicknessFrontierSupportSet& iSupports) const {
   QORWallThicknessPolyhedralFaceBuilder regular(iPolyhedron, iSupports), sharp(iPolyhedron, iSupports);

@@ -68,7 +68,7 @@ double QORWallThicknessPolyhedralBody::GetThinnestWall(QORMathPoint* oWhere) con
     for (int vertex = 1; vertex <= face->GetMesh()->GetMaxVertex(); vertex++) {
       const auto* sample = face->GetVertexAttribute(vertex);
       if (!sample) continue;
-      if (!sample->flag && sample->wall >= 0 && (wall < 0 || sample->wall < wall)) {
+      if (sample->wall >= 0 && (wall < 0 || sample->wall < wall)) {
         wall = sample->wall;
         face->GetMesh()->GetPosition(vertex, wallAt);
       }

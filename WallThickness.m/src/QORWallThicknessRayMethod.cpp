@@ -65,38 +65,25 @@ std::vector<QORWallThicknessRayCaster::Place> QORWallThicknessRayCaster::FindBeh
   std::unordered_map<const QORWallThicknessFace*, double> leastBehind;
   for (const Place& place : iThrough) {
     const QORWallThicknessMeasure& measure = place.mesh->GetVertexAttribute(place.vertex)->GetMeasures().front();
-    if (place.least < _thinnest && measure.wall < 0) leastBehind.try_emplace(measure.secondFace, place.least);
+    if (place.least < GetThinnest() && measure.wall < 0) leastBehind.try_emplace(measure.secondFace, place.least);
   }
   std::vector<Place> behind;
   for (const std::vector<Place>* places : {&iThrough, &iAskew})
     for (const Place& place : *places)
       if (const auto found = leastBehind.find(place.mesh->GetQuery(place.vertex).ownFace);
-          found != leastBehind.end() && place.least >= _thinnest)
+          found != leastBehind.end() && place.least >= GetThinnest())
         behind.push_back({found->second, place.mesh, place.vertex});
   return behind;
 }
 
-/// As long as one may be smaller than the least so far.
 void QORWallThicknessRayCaster::AskSpheres(std::vector<Place>& ioPlaces,
                                            const QORWallThicknessCollidablePolyhedron& iWalls,
                                            const QORWallThicknessFrontierSupportSet& iSupports) {
-  std::stable_sort(ioPlaces.begin(), ioPlaces.end(), [](const Place& a, const Place& b) { return a.least < b.least; });
-  constexpr size_t kAtOnce = 256;  // the same on any number of threads
-  for (size_t from = 0; from < ioPlaces.size() && ioPlaces[from].least < _thinnest; from += kAtOnce) {
-    std::vector<double> walls(std::min(kAtOnce, ioPlaces.size() - from), -1);
-    QORParallelFor(0, walls.size(), [&](size_t i) {
-      const Place& place = ioPlaces[from + i];
-      const QORWallThicknessMeasureList found =
-          QORWallThicknessSphereMaximizer::MaximizeSphere(*place.mesh, place.vertex, iWalls);
-      if (found.front().wall < 0 || iSupports.IsInCorner(found, place.mesh->GetSag())) return;
-      QORWallThicknessPolyhedronVertexAttribute* const attribute = place.mesh->GetVertexAttribute(place.vertex);
-      QORWallThicknessMeasure measure = attribute->GetMeasures().front();
-      measure.wall = walls[i] = found.front().wall;
-      attribute->SetMeasures({measure});
-    });
-    for (const double wall : walls)
-      if (wall >= 0) _thinnest = std::min(_thinnest, wall);
-  }
+  FindWalls(ioPlaces, [&](const Place& place) {
+    const QORWallThicknessMeasureList sphere =
+        QORWallThicknessSphereMaximizer::MaximizeSphere(*place.mesh, place.vertex, iWalls);
+    return QORWallThicknessSphereMaximizer::FindWall(sphere, *place.mesh, place.vertex, iWalls, iSupports);
+  });
 }
 
 bool QORWallThicknessRayCaster::IsBlockedAtConcaveEdge(const QORWallThicknessCells& iCells,

@@ -25,9 +25,28 @@ std::unique_ptr<QORWallThicknessVolumeMeasurer> QORWallThicknessSphereMethod::Cr
 
 void QORWallThicknessSphereMaximizer::MeasurePolyhedra(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
                                                        const QORWallThicknessCollidablePolyhedron& iWalls,
-                                                       const QORWallThicknessFrontierSupportSet&) {
+                                                       const QORWallThicknessFrontierSupportSet& iSupports) {
   QORParallelFor(0, ioMeshes.size(), [&](size_t i) {
-    MeasureVertices(*ioMeshes[i], [&](int vertex) { return MaximizeSphere(*ioMeshes[i], vertex, iWalls); });
+    MeasureVertices(*ioMeshes[i], [&](int vertex) {
+      QORWallThicknessMeasureList measures = MaximizeSphere(*ioMeshes[i], vertex, iWalls);
+      if (iSupports.IsInCorner(measures, ioMeshes[i]->GetSag())) measures.front().wall = -1;
+      return measures;
+    });
+  });
+  std::vector<Place> stopped;  // before they reach the other side
+  for (QORWallThicknessPolyhedron* mesh : ioMeshes)
+    for (int vertex = 1; vertex <= mesh->GetMesh()->GetMaxVertex(); vertex++) {
+      const QORWallThicknessPolyhedronVertexAttribute* const attribute = mesh->GetVertexAttribute(vertex);
+      if (!attribute) continue;
+      const QORWallThicknessMeasure& measure = attribute->GetMeasures().front();
+      if (measure.wall >= 0)
+        NoteWall(measure.wall);
+      else if (measure.room >= 0)
+        stopped.push_back({measure.room, mesh, vertex});
+    }
+  FindWalls(stopped, [&](const Place& place) {
+    return FindWall(place.mesh->GetVertexAttribute(place.vertex)->GetMeasures(), *place.mesh, place.vertex, iWalls,
+                    iSupports);
   });
 }
 
@@ -51,15 +70,34 @@ static bool ComputeCurvatureRadius(const QORTessPolyMeshVertexUV& iPlace, const 
   return true;
 }
 
+static QORWallThicknessSphereQuery GetSphereQuery(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
+                                                  const QORTolerance& iTolerance) {
+  QORWallThicknessSphereQuery query = iPolyhedron.GetQuery(iVertex);
+  const QORTessPolyMeshVertexUV& place = *iPolyhedron.GetVertexAttribute(iVertex)->GetRecord()->GetFace(1);
+  double radius;
+  if (ComputeCurvatureRadius(place, query.direction, iTolerance, radius)) query.radius = std::min(query.radius, radius);
+  return query;
+}
+
 QORWallThicknessMeasureList QORWallThicknessSphereMaximizer::MaximizeSphere(
     const QORWallThicknessPolyhedron& iPolyhedron, int iVertex, const QORWallThicknessCollidablePolyhedron& iWalls) {
-  const QORWallThicknessPolyhedronVertexAttribute& vertex = *iPolyhedron.GetVertexAttribute(iVertex);
-  QORWallThicknessSphereQuery query = iPolyhedron.GetQuery(iVertex);
-  if (vertex.GetKind() == QORWallThicknessPolyhedronVertexAttribute::Sharp) return {{0, query.ownFace, nullptr}};
-  double radius;
-  if (ComputeCurvatureRadius(*vertex.GetRecord()->GetFace(1), query.direction, iWalls.GetOracle()->Tolerance(), radius))
-    query.radius = std::min(query.radius, radius);
-  return QORWallThicknessSphereMeasurer(iWalls).Measure(query);
+  if (iPolyhedron.GetVertexAttribute(iVertex)->GetKind() == QORWallThicknessPolyhedronVertexAttribute::Sharp)
+    return {{0, iPolyhedron.GetQuery(iVertex).ownFace, nullptr}};
+  return QORWallThicknessSphereMeasurer(iWalls).Measure(
+      GetSphereQuery(iPolyhedron, iVertex, iWalls.GetOracle()->Tolerance()));
+}
+
+double QORWallThicknessSphereMaximizer::FindWall(const QORWallThicknessMeasureList& iSphere,
+                                                 const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
+                                                 const QORWallThicknessCollidablePolyhedron& iWalls,
+                                                 const QORWallThicknessFrontierSupportSet& iSupports) {
+  const auto wallOf = [&](const QORWallThicknessMeasureList& measures) {
+    const double wall = measures.front().wall;
+    return wall >= 0 && !iSupports.IsInCorner(measures, iPolyhedron.GetSag()) ? wall : -1;
+  };
+  if (const double wall = wallOf(iSphere); wall >= 0 || iSphere.front().room < 0) return wall;
+  return wallOf(QORWallThicknessSphereMeasurer(iWalls).MeasureBeside(
+      GetSphereQuery(iPolyhedron, iVertex, iWalls.GetOracle()->Tolerance())));
 }
 
 bool QORWallThicknessSphereMaximizer::IsCloseToSharpEdge(const QORWallThicknessPolyhedron& iPolyhedron,
