@@ -406,12 +406,12 @@ TEST(Patterns, AreToldWithWhatAHullHasTakenIn) {
 
 // A floor of 2 below a wall, and one of 2.5: too uneven for the hull of anything but a flat shape.
 TEST(Patterns, SayWhyAHullIsNone) {
-  QORVUXActivateDebug(nullptr);
   OneRun run;
   QORBody* solid = Shapes::Bar(
       &run.factory, {{0, 0, 0}, {99, 0, 0}, {99, 0, 2}, {2.5, 0, 2}, {2.5, 0, 40}, {0, 0, 40}, {0, 0, 0}}, {0, 60, 0});
   for (const double x : {25, 50, 75})
     solid = Shapes::Combined(&run.factory, 1, solid, Shapes::Box(&run.factory, 2, 60, 20, {x, 0, 1}));
+  QORVUXActivateDebug(nullptr);  // the operator asks for it when it is made
   const std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(&run.factory, run.data, solid));
   middle->SetAutoMaxThickness(1);
   const Ledger log("QORVUXDebug", *middle);
