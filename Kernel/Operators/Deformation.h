@@ -24,6 +24,7 @@ class QORExport QORSpaceDeformationMap {
 
  private:
   friend class QORSpaceDeformationMapDefine;
+  friend class QORTopDeformation;
   std::shared_ptr<const QORSpaceMap> _map;
   std::shared_ptr<const QORDeformedSkin> _skin;
 };
@@ -81,7 +82,12 @@ class QORExport QORMarshDefine : public QORSpaceDeformationMapDefine {
 };
 QORExport QORMarshDefine* QORCreateMarshDefine(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody);
 
-enum QORFDFGeometricalApplyType { QORFDFFUVType = 1, QORFDFGlobDefType = 2, QORFDFByPlateFeType = 3 };
+/// Where the inside of a face goes; corners and edges go by the map in any case.
+enum QORFDFGeometricalApplyType {
+  QORFDFFUVType = 1,       // by one cubic on its parameters, which follows the map from afar and does not ripple
+  QORFDFGlobDefType = 2,   // where the map takes each place: preset
+  QORFDFByPlateFeType = 3  // as a plate that only its borders bend
+};
 
 /// A body moved by a map: the same cells, each in its new place, in the same order. What was shared stays shared.
 class QORExport QORTopDeformation : public QORTopOperator {
@@ -92,15 +98,22 @@ class QORExport QORTopDeformation : public QORTopOperator {
                     QORBody* iBody);
   int RunOperator() override;
 
-  // Accepted, without effect.
-  void SetGeometricalApplyType(int) {}
-  void SetApproxTolerance(double) {}  // surfaces are followed within 0.00002
-  void SetApproxStrategy(QORApproxStrategy*) {}
-  void SetWarningNewGaps(int) {}  // there are none
+  void SetGeometricalApplyType(int iType) { _applyType = iType; }
+  /// Surfaces are followed within 0.00002, or closer when that is asked for.
+  void SetApproxTolerance(double iTolerance) { _tolerance = iTolerance; }
+  /// Surfaces come out as light as its limits and its tolerance allow, and still meet. Where both cannot be kept, the
+  /// limits give way, with a warning. Parameters stay in any case. Read here; null: as usual.
+  void SetApproxStrategy(const QORApproxStrategy* iStrategy);
+  /// Warns of edges beside which faces end farther away than before. Those of loose input may, within its tolerance.
+  void SetWarningNewGaps(int iOn) { _tellsNewGaps = iOn; }
 
  private:
   QORSpaceDeformationMapDefine* _define;
   QORBody* _body;
+  int _applyType = 0;
+  double _tolerance = 0;  // 0: as usual
+  bool _tellsNewGaps = false;
+  std::shared_ptr<const QORApproxStrategy> _strategy;
 };
 QORExport QORTopDeformation* QORCreateTopDeformation(QORGeoFactory* iFactory, const QORTopData& iData,
                                                      QORSpaceDeformationMapDefine* iDefine, QORBody* iBody);

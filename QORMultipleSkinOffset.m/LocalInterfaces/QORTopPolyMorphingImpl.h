@@ -50,6 +50,7 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
   QORPersistentBody* RunTopDeformation(QORSpaceDeformationMapDefine& ioMap, QORPersistentBody* iPart);
   QORPersistentBody* Offset(const QORMorphingArea& iArea, QORPersistentBody* iPart);
   bool CheckSurfaces(const QORMorphingArea& iArea, QORBody* iResult) const;  // false: it folds
+  QORPersistentBody* JoinAreas(std::vector<QORPersistentBody*>& ioSteps);    // these are in passing
   int AssembleResult();
   QORVUXJournalList* CreateResultJournal(QORPersistentBody* iResult);
   int CountResultCracks();  // how many edges they have

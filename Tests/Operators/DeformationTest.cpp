@@ -2,23 +2,30 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <numbers>
 
 #include "Geometry/Curves.h"
+#include "Geometry/SurfaceMaking.h"
+#include "Geometry/Surfaces.h"
 #include "Operators/Assemble.h"
 #include "Support/JournalChecker.h"
 #include "Support/LooseSheet.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Support/Warnings.h"
 
 namespace {
 
 /// A skin deformed by a map, checked.
-QORBody* Deformed(OneRun& ioRun, QORSpaceDeformationMapDefine& ioMap, QORBody* iBody) {
+QORBody* Deformed(OneRun& ioRun, QORSpaceDeformationMapDefine& ioMap, QORBody* iBody,
+                  const std::function<void(QORTopDeformation&)>& iSet = {}) {
   EXPECT_EQ(ioMap.Run(), 0);
   QORVUXJournalList journal;
-  ioRun.operation.reset(QORCreateTopDeformation(&ioRun.factory, {nullptr, &journal}, &ioMap, iBody));
+  QORTopDeformation* const bend = QORCreateTopDeformation(&ioRun.factory, {nullptr, &journal}, &ioMap, iBody);
+  ioRun.operation.reset(bend);
+  if (iSet) iSet(*bend);
   if (QORError* const error = VUXTkCompatCtx::Run([&] { ioRun.operation->Run(); })) {
     ADD_FAILURE() << error->GetMessageText().CastToCharPtr();
     error->Flush();
@@ -29,6 +36,13 @@ QORBody* Deformed(OneRun& ioRun, QORSpaceDeformationMapDefine& ioMap, QORBody* i
   EXPECT_TRUE(Measures::IsValid(result));
   EXPECT_TRUE(JournalIsComplete({iBody}, result, &journal));
   return result;
+}
+
+/// The spline below the first face, in u.
+const QORKnotVector& KnotsOf(QORBody* iBody) {
+  const QORKnotVector *inU = nullptr, *inV = nullptr;
+  dynamic_cast<const QORNupbsSurface&>(*iBody->GetFaces()[1]->GetSurface()).GetKnotVectors(inU, inV);
+  return *inU;
 }
 
 }  // namespace
@@ -166,4 +180,104 @@ TEST(Deformation, RefusesContradictions) {
   EXPECT_EQ(places.Size(), 1);
   for (QORVUXDiagnosis* place : places) place->Release();
   error->Flush();
+}
+
+// Its borders stay flat, its middle is to go up by 4 and places 10 beside it stay: the map does that, a plate held at
+// its borders knows nothing of it, and one cubic can only rise a little.
+TEST(Deformation, TheInsideOfAFaceGoesInOneOfThreeWays) {
+  double heights[4];
+  for (const int type : {0, 1, 2, 3}) {
+    OneRun run;
+    QORBody* const plate = Shapes::Rectangle(&run.factory, 60, 60);
+    std::vector<QORMathPoint> from, to;
+    for (int x = 0; x <= 60; x += 10)
+      for (int y = 0; y <= 60; y += 10) {
+        from.push_back({double(x), double(y), 0});
+        to.push_back({double(x), double(y), x == 30 && y == 30 ? 4. : 0.});
+      }
+    QORVectorFieldDefine map(&run.factory, run.data, 1000, plate);
+    map.AddField(int(from.size()), from.data(), to.data());
+    QORBody* const bent =
+        Deformed(run, map, plate, [&](QORTopDeformation& bend) { bend.SetGeometricalApplyType(type); });
+    ASSERT_TRUE(bent);
+    QORMathPoint image;
+    ASSERT_TRUE(map.GetEvaluator()->Eval({30, 30, 0}, image));
+    EXPECT_LT(Measures::Distance(bent, image), 1e-4);
+    heights[type] = image[2];
+  }
+  EXPECT_NEAR(heights[0], 4, 0.01);
+  EXPECT_EQ(heights[2], heights[0]);
+  EXPECT_NEAR(heights[3], 0, 1e-4);
+  EXPECT_GT(std::abs(heights[1] - heights[0]), 1);
+}
+
+// A plate whose corner goes up by 4, bent by its borders alone: with one cell a spline needs the degree 5. What cannot
+// be as light as somebody wants is told.
+TEST(Deformation, SurfacesAreAsLightAsAsked) {
+  const QORApproxStrategy light{8, 64, false, false, 0.1, false}, oneCell{8, 64, false, true, 0.1, false},
+      lowDegree{4, 64, false, true, 0.1, false}, tooFew{4, 1, false, false, 0.1, false};
+  struct Case {
+    const char* name;
+    const QORApproxStrategy* strategy;
+    int leastDegree, mostCells;
+    size_t warnings;
+  };
+  for (const Case& one :
+       {Case{"usual", nullptr, 3, 64, 0}, Case{"light", &light, 3, 4, 0}, Case{"one cell", &oneCell, 4, 1, 0},
+        Case{"low degree", &lowDegree, 3, 64, 1}, Case{"too few cells", &tooFew, 3, 64, 1}}) {
+    SCOPED_TRACE(one.name);
+    OneRun run;
+    QORBody* const plate = Shapes::Rectangle(&run.factory, 40, 40);
+    const QORMathPoint from[] = {{0, 0, 0}, {40, 0, 0}, {40, 40, 0}, {0, 40, 0}},
+                       to[] = {{0, 0, 0}, {40, 0, 0}, {40, 40, 4}, {0, 40, 0}};
+    QORVectorFieldDefine map(&run.factory, run.data, 100, plate);
+    map.AddField(4, from, to);
+    QORBody* const bent = Deformed(run, map, plate, [&](QORTopDeformation& bend) {
+      bend.SetGeometricalApplyType(QORFDFByPlateFeType), bend.SetApproxStrategy(one.strategy);
+    });
+    ASSERT_TRUE(bent);
+    EXPECT_LT(Measures::Distance(bent, {20, 20, 1}), 1e-3);
+    EXPECT_GE(KnotsOf(bent).GetDegree(), one.leastDegree);
+    EXPECT_LE(KnotsOf(bent).GetNumberOfKnots() - 1, one.mostCells);
+    EXPECT_EQ(WarningsOf(*run.operation).size(), one.warnings);
+  }
+}
+
+// The sheet has the degree 2. A looser tolerance needs fewer cells, a closer one more.
+TEST(Deformation, SurfacesMayKeepTheirDegreeAndFollowLooselyOrClosely) {
+  const auto knots = [](const QORApproxStrategy* strategy, double tolerance) {
+    OneRun run;
+    QORBody* const sheet = Shapes::LooseSheet(&run.factory, 1e-5);
+    const QORMathPoint from[] = {{0, 0, 0}, {40, 0, 0}, {40, 40, 0}, {0, 40, 0}, {20, 20, 4}, {10, 10, 2.25}},
+                       to[] = {{0, 0, 0}, {40, 0, 0}, {40, 40, 0}, {0, 40, 0}, {20, 20, 6}, {10, 10, 2.25}};
+    QORVectorFieldDefine map(&run.factory, run.data, 100, sheet);
+    map.AddField(6, from, to);
+    QORBody* const bent = Deformed(run, map, sheet, [&](QORTopDeformation& bend) {
+      bend.SetApproxTolerance(tolerance), bend.SetApproxStrategy(strategy);
+    });
+    return bent ? std::pair(KnotsOf(bent).GetDegree(), KnotsOf(bent).GetNumberOfKnots()) : std::pair(0, 0);
+  };
+  const QORApproxStrategy sameDegree{8, 64, true, false, 0.1, false}, light{8, 64, false, false, 0.1, false};
+  EXPECT_EQ(knots(&sameDegree, 0.1).first, 2);
+  EXPECT_EQ(knots(nullptr, 0.1).first, 3);
+  EXPECT_LT(knots(&light, 0.1).second, knots(nullptr, 0.1).second);
+  EXPECT_GT(knots(nullptr, 1e-6).second, knots(nullptr, 0.1).second);
+}
+
+// The sheet lies loosely beside its edges, two of which get a step of 0.1. Over 0.6 it can follow, over 0.2 it cannot.
+TEST(Deformation, WiderGapsAreTold) {
+  for (const bool isAsked : {false, true})
+    for (const double width : {0.6, 0.2}) {
+      SCOPED_TRACE(width);
+      OneRun run;
+      QORBody* const sheet = Shapes::LooseSheet(&run.factory, 0.009);
+      std::vector<QORMathPoint> from, to;
+      for (const double y : {0., 40.})
+        for (const double x : {0., 10., 20 - width / 2, 20 + width / 2, 30., 40.})
+          from.push_back({x, y, 0.009}), to.push_back({x, y, x > 20 ? 0.109 : 0.009});
+      QORVectorFieldDefine map(&run.factory, run.data, 1000, sheet);
+      map.AddField(int(from.size()), from.data(), to.data());
+      ASSERT_TRUE(Deformed(run, map, sheet, [&](auto& bend) { bend.SetWarningNewGaps(isAsked); }));
+      EXPECT_EQ(WarningsOf(*run.operation).size(), isAsked && width < 0.5);
+    }
 }

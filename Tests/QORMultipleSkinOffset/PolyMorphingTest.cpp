@@ -8,10 +8,12 @@
 
 #include "Base/Configuration.h"
 #include "Geometry/Curves.h"
+#include "Geometry/Surfaces.h"
 #include "MultiLayer/DebugData.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "MultiLayer/TransitionZone.h"
 #include "Operators/Assemble.h"
+#include "Operators/Deformation.h"
 #include "QORMSOUtilities.h"
 #include "QORTopPolyMorphingDeformationCheckerImpl.h"
 #include "QORTopPolyMorphingOpe.h"
@@ -391,6 +393,58 @@ TEST_F(PolyMorphing, EdgesMayBendAsWholes) {
   }
   SetMLOProjectToDefaultLevel(QORMLOProjectPilot::POLYMORPH_MARSHDEFINE);
   EXPECT_NEAR(areas[1], areas[0], 0.5);
+}
+
+// Two shells of two sheets each, with a slit of 0.05 between them. It closes, unless somebody wants to keep them.
+TEST_F(PolyMorphing, ShellsMayStayApart) {
+  for (const int level : {0, 1}) {
+    SCOPED_TRACE(level);
+    OneRun run;
+    QORListPtrQORBody sheets;
+    for (const double left : {0., 25., 50.05, 75.05})
+      sheets.Append(Shapes::Sheet(&run.factory, {left, 0, 0}, {25, 0, 0}, {0, 100, 0}));
+    QORBody* const skin = run.Result(QORCreateNewTopAssemble(&run.factory, QORTopData(), sheets));
+    ASSERT_EQ(skin->GetNbDomains(), 2);
+    QORVUXJournalList journal;
+    data = QORTopData(nullptr, &journal);
+    const auto morph = Morph(skin, [](const QORMathPoint& p) { return p + QORMathVector(0, 0, p[0] / 10); });
+    SetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_KEEPSHELLS, level);
+    morph->Run();
+    SetMLOProjectToDefaultLevel(QORMLOProjectPilot::POLYMORPH_KEEPSHELLS);
+    ASSERT_NE(morph->GetResult(), nullptr);
+    EXPECT_EQ(morph->GetResult()->GetNbDomains(), level ? 2 : 1);
+    EXPECT_EQ(morph->GetResult()->GetFaces().Size(), 4);
+    EXPECT_TRUE(JournalIsComplete({skin}, morph->GetResult(), &journal));
+    EXPECT_TRUE(WarningsOf(*morph).empty());
+  }
+}
+
+// A sheet that becomes an arch, with its surface as the pilot asks for it: a light one has fewer cells.
+TEST_F(PolyMorphing, SurfacesFollowAsThePilotSays) {
+  using Pilot = QORMLOProjectPilot;
+  const Goal arch = [](const QORMathPoint& p) { return p + QORMathVector(0, 0, std::sin(p[0] * QORPI / 50)); };
+  size_t warnings = 0;
+  const auto knots = [&] {
+    const auto morph = Morph(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 100, 0}), arch);
+    morph->Run();
+    warnings = WarningsOf(*morph).size();
+    const QORKnotVector *inU = nullptr, *inV = nullptr;
+    dynamic_cast<const QORNupbsSurface&>(*morph->GetResult()->GetFaces()[1]->GetSurface()).GetKnotVectors(inU, inV);
+    return std::pair(inU->GetDegree(), inU->GetNumberOfKnots() - 1);
+  };
+  const auto usual = knots();
+  SetMLOProjectLevel(Pilot::POLYMORPH_APPROX, 1);
+  const auto light = knots();
+  EXPECT_EQ(warnings, 0u);
+  SetMLOProjectValue(Pilot::POLYMORPH_APPROX_NBMAXSPAN, 2);
+  knots();
+  SetMLOProjectToDefaultValue(Pilot::POLYMORPH_APPROX_NBMAXSPAN);
+  EXPECT_GT(warnings, 0u);                                              // two cells cannot follow
+  SetMLOProjectLevel(Pilot::POLYMORPH_GEOMAPPLY, QORFDFByPlateFeType);  // bent by its borders alone
+  const auto plate = knots();
+  for (const auto one : {Pilot::POLYMORPH_APPROX, Pilot::POLYMORPH_GEOMAPPLY}) SetMLOProjectToDefaultLevel(one);
+  EXPECT_LT(light.second, usual.second);
+  EXPECT_LT(plate.second, light.second);  // the map bends at each place that was told
 }
 
 TEST_F(PolyMorphing, AFaceThatFailsMayBeLeftOut) {

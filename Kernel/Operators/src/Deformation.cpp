@@ -5,6 +5,7 @@
 #include "DeformSkin.h"
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
+#include "Geometry/SurfaceMaking.h"
 #include "Topology/OcctBridge.h"
 #include "Topology/Places.h"
 
@@ -124,10 +125,31 @@ QORTopDeformation::QORTopDeformation(QORGeoFactory* iFactory, const QORTopData& 
   AddInputBody(iBody, QORTopMainInput);
 }
 
+void QORTopDeformation::SetApproxStrategy(const QORApproxStrategy* iStrategy) {
+  _strategy = iStrategy ? std::make_shared<const QORApproxStrategy>(*iStrategy) : nullptr;
+}
+
+// Faces that were off by more than a share of the widest gap would not meet.
+static varoffset::Fit FitOf(double iTolerance, const QORApproxStrategy* iStrategy) {
+  constexpr double kClosest = 1e-7, kLoosest = 0.3 * varoffset::kWidestGap;
+  varoffset::Fit fit;
+  if (iTolerance > 0) fit.tolerance = std::clamp(iTolerance, kClosest, varoffset::kPrecision);
+  if (!iStrategy) return fit;
+  fit.isLight = true;
+  if (iStrategy->tolerance > 0) fit.tolerance = std::clamp(iStrategy->tolerance, kClosest, kLoosest);
+  fit.mostDegree = iStrategy->maximumDegree, fit.mostCells = std::max(1, iStrategy->maximumSegments);
+  fit.keepsDegree = iStrategy->keepDegree, fit.keepsCells = iStrategy->keepSegmentation;
+  return fit;
+}
+
 int QORTopDeformation::RunOperator() {
   if (!_define->_isDone && _define->Run() != 0) return 1;
+  const QORDeformationWay way{_applyType, FitOf(_tolerance, _strategy.get()), _tellsNewGaps};
   return QORRunAlgorithm(*this, [&](QORShapeRun& run) {
-    return QORDeformedSkin(run.GetShape(_body), _define->_map, [&run] { run.Poll(); }).TakeOutcome();
+    const varoffset::Poll poll = [&run] { run.Poll(); };
+    const auto skin = std::make_shared<QORDeformedSkin>(run.GetShape(_body), _define->_map, poll, way);
+    if (_define->_body == _body) _define->_result._skin = skin;  // whose places are asked for
+    return skin->TakeOutcome();
   });
 }
 

@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <utility>
 
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Geometry/SurfaceChecker.h"
+#include "Geometry/SurfaceMaking.h"
 #include "Maths/Constants.h"
 #include "MultiLayer/DebugData.h"
 #include "MultiLayer/KQIResult.h"
@@ -225,8 +228,15 @@ void SetDeformationOptions(QORTopDeformation& ioBend) {
   if (const int type = GetMLOProjectLevel(Pilot::POLYMORPH_GEOMAPPLY); type >= 1 && type <= 3)
     ioBend.SetGeometricalApplyType(type);
   ioBend.SetWarningNewGaps(GetMLOProjectStatus(Pilot::POLYMORPH_WARNINGNEWGAPS));
-  const double asked = GetMLOProjectValue(Pilot::POLYMORPH_G0TOL);
-  ioBend.SetApproxTolerance(asked > 0 ? asked : 0.1);
+  const double asked = GetMLOProjectValue(Pilot::POLYMORPH_G0TOL), tolerance = asked > 0 ? asked : 0.1;
+  ioBend.SetApproxTolerance(tolerance);
+  if (!GetMLOProjectStatus(Pilot::POLYMORPH_APPROX)) return;
+  const std::unique_ptr<QORApproxStrategy> strategy(QORCreateApproxStrategy(
+      int(std::lround(GetMLOProjectValue(Pilot::POLYMORPH_APPROX_NBMAXDEG))),
+      int(std::lround(GetMLOProjectValue(Pilot::POLYMORPH_APPROX_NBMAXSPAN))),
+      GetMLOProjectStatus(Pilot::POLYMORPH_APPROX_KEEPDEG), GetMLOProjectStatus(Pilot::POLYMORPH_APPROX_KEEPSEG),
+      tolerance, 1, 1, GetMLOProjectStatus(Pilot::POLYMORPH_APPROX_KEEPPARAM), 0));
+  ioBend.SetApproxStrategy(strategy.get());
 }
 
 }  // namespace
@@ -288,6 +298,7 @@ QORPersistentBody* QORTopPolyMorphingImpl::RunTopDeformation(QORSpaceDeformation
   parts.Append(iPart);
   QORPersistentBody* result = nullptr;
   GetPersistentCellInfra().RunTopOperatorRethrowingError(bend.get(), parts, result, GetRunContext());
+  if (result) QORPassOnWarnings(*bend, *GetTopOperator());
   return result;
 }
 
@@ -306,23 +317,39 @@ bool QORTopPolyMorphingImpl::CheckSurfaces(const QORMorphingArea& iArea, QORBody
 
 // ------------------------------------------------------------------ all areas together
 
-int QORTopPolyMorphingImpl::AssembleResult() {
-  QORListPtrQORPersistentBody parts;
-  for (const QORMorphingArea& area : _areas)
-    if (area.result) parts.Append(area.result);
-  if (!parts.Size()) return 1;
+// All that lies closer than the gap becomes one shell. Who wants to keep those of the skin gets them one by one.
+QORPersistentBody* QORTopPolyMorphingImpl::JoinAreas(std::vector<QORPersistentBody*>& ioSteps) {
   const double gap = 100 * GetFactory()->GetResolution();
-  const bool keepsShells = GetMLOProjectStatus(Pilot::POLYMORPH_KEEPSHELLS);
-  QORPersistentBody* const whole =
-      parts.Size() == 1 ? parts[1]
-                        : QORTopLightUtil::CallAssembleShell(parts, GetRunContext(), 0, gap, 0, 1, 1, keepsShells);
+  QORBody* const skin = _workingBody->GetBody();
+  std::map<int, QORListPtrQORPersistentBody> shells;
+  for (const QORMorphingArea& area : _areas) {
+    if (!area.result) continue;
+    int shell = 1;
+    if (GetMLOProjectStatus(Pilot::POLYMORPH_KEEPSHELLS))
+      while (shell < skin->GetNbDomains() && !skin->GetDomain(shell)->Locate(area.faces[1])) shell++;
+    shells[shell].Append(area.result);
+  }
+  QORListPtrQORBody joined;
+  QORPersistentBody* whole = nullptr;
+  for (const auto& [shell, parts] : shells) {
+    whole = parts.Size() == 1 ? parts[1] : QORTopLightUtil::CallAssembleShell(parts, GetRunContext(), 0, gap);
+    if (!whole) return nullptr;
+    if (parts.Size() > 1) ioSteps.push_back(whole);
+    joined.Append(whole->GetBody());
+  }
+  return joined.Size() > 1 ? QORkyvModifyFaceUtil::CallMultiBodyMerger(GetRunContext(), joined) : whole;
+}
+
+int QORTopPolyMorphingImpl::AssembleResult() {
+  std::vector<QORPersistentBody*> steps;
+  QORPersistentBody* const whole = JoinAreas(steps);
   if (!whole) return 1;
   SetPersistentBodyResultAndLastJournalResult(whole, CreateResultJournal(whole));
   if (!layerName.IsEmpty()) QORBodyPutName(whole->GetBody(), layerName + "_Result");
-  for (QORPersistentBody* part : parts)
-    if (part != whole) GetRunContext()->MyRemoveBodyWithCheck(part);
   for (QORMorphingArea& area : _areas)
-    if (area.result) area.result = whole;
+    if (area.result) steps.push_back(std::exchange(area.result, whole));
+  for (QORPersistentBody* step : steps)
+    if (step != whole) GetRunContext()->MyRemoveBodyWithCheck(step);
   _cracks = CountResultCracks();
   return 0;
 }

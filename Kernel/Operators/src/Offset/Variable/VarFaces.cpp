@@ -285,6 +285,43 @@ class Cover {
   std::vector<std::pair<gp_Pnt2d, gp_Pnt2d>> _pieces;  // boxes along the borders, and from their old places to them
 };
 
+// The fewest cells with which a light surface may begin: where the old one bends anew, or all that it has.
+Knots FirstKnots(const Patch& iPatch, const Grid& iBox, bool iAlongU, int iDegree, const Fit& iFit) {
+  const double from = iAlongU ? iBox.u0 : iBox.v0, to = iAlongU ? iBox.u1 : iBox.v1, narrowest = 1e-4 * (to - from);
+  Knots knots{{from, iDegree + 1}};
+  if (const auto old = Handle(Geom_BSplineSurface)::DownCast(iPatch.surface); !old.IsNull())
+    for (int i = 2; i < (iAlongU ? old->NbUKnots() : old->NbVKnots()); i++) {
+      const double knot = iAlongU ? old->UKnot(i) : old->VKnot(i);
+      const int smoothness = iAlongU ? old->UDegree() - old->UMultiplicity(i) : old->VDegree() - old->VMultiplicity(i);
+      if (knot > knots.back().first + narrowest && knot < to - narrowest && (iFit.keepsCells || smoothness < 2))
+        knots.push_back({knot, iDegree - 1});
+    }
+  if (int(knots.size()) > iFit.mostCells) knots.resize(1);
+  knots.push_back({to, iDegree + 1});
+  return knots;
+}
+
+/// The surface of a moved face. A light one has the lowest degree that does; where none does, it is as usual.
+Handle(Geom_Surface) SurfaceOf(Patch& ioPatch, const Grid& iBox, const Cover& iCover, const Fit& iFit, double& oError) {
+  const auto place = [&](double u, double v) { return ioPatch.Moved(u, v); };
+  const auto counts = [&](const gp_Pnt2d& low, const gp_Pnt2d& high) { return iCover.Touches(low, high); };
+  constexpr int kSmooth = 2;  // below that surfaces have creases
+  const int most = std::max(kSmooth, iFit.mostDegree);
+  const auto old = Handle(Geom_BSplineSurface)::DownCast(ioPatch.surface);
+  const bool keepsDegree = iFit.keepsDegree && !old.IsNull();
+  for (int degree = std::min(3, most); iFit.isLight && degree <= (keepsDegree ? 3 : most); degree++) {
+    const int inU = keepsDegree ? std::clamp(old->UDegree(), kSmooth, most) : degree,
+              inV = keepsDegree ? std::clamp(old->VDegree(), kSmooth, most) : degree;
+    const Handle(Geom_Surface) made =
+        SurfaceThrough(place, FirstKnots(ioPatch, iBox, true, inU, iFit), FirstKnots(ioPatch, iBox, false, inV, iFit),
+                       iFit.tolerance, oError, counts, iFit.keepsCells ? 0 : iFit.mostCells);
+    if (oError < iFit.tolerance) return made;
+  }
+  ioPatch.isHeavy = iFit.isLight;
+  return SurfaceThrough(place, KnotsOf(ioPatch, iBox, true), KnotsOf(ioPatch, iBox, false), iFit.tolerance, oError,
+                        counts);
+}
+
 // The checker's own measure of the gap between an edge and its curve on a face.
 double GapOf(const Border& iBorder, const Border::Use& iUse, const Handle(Geom_Surface) & iSurface) {
   BRepLib_ValidateEdge measure(
@@ -433,6 +470,14 @@ bool IsCreased(const Skin& iSkin, const Border& iBorder) {
 
 }  // namespace
 
+// What is nearer than the resolution meets.
+bool HasNewGap(const Skin& iSkin, const Border& iBorder) {
+  if (iBorder.isPole || iBorder.old.IsNull()) return false;
+  double gap = 0;
+  for (const Border::Use& use : iBorder.uses) gap = std::max(gap, GapOf(iBorder, use, iSkin.patches[use.patch].made));
+  return gap > kWidestGap && gap > OldGapOf(iBorder, iSkin) + kPrecision;
+}
+
 Faults FindFolds(Skin& ioSkin) {
   constexpr double leastLeft = 0.01;
   QORShapeFault folded{{}, "These faces are more curved than the offset allows"},
@@ -505,9 +550,7 @@ Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll) {
     }
     double error = 0;
     const Cover cover(patch, around[i]);
-    patch.made = SurfaceThrough([&](double u, double v) { return patch.Moved(u, v); }, KnotsOf(patch, boxes[i], true),
-                                KnotsOf(patch, boxes[i], false), kPrecision, error,
-                                [&](const auto& low, const auto& high) { return cover.Touches(low, high); });
+    patch.made = SurfaceOf(patch, boxes[i], cover, ioSkin.fit, error);
     if (error < kWidestGap) continue;
     patch.isLost = true;
     fault.cells.push_back(patch.old);

@@ -26,6 +26,15 @@ constexpr double kPrecision = 2e-5, kWidestGap = 1e-3;
 /// Normals that differ by less than this cosine make a smooth edge.
 inline const double smoothCosine = std::cos(0.02);
 
+/// How moved surfaces are followed.
+struct Fit {
+  double tolerance = kPrecision;
+  // Somebody who wants light surfaces may say more. They keep the parameters of the old ones in any case.
+  bool isLight = false;
+  int mostDegree = 8, mostCells = 64;  // in each direction
+  bool keepsDegree = false, keepsCells = false;
+};
+
 /// A face of the skin.
 struct Patch {
   TopoDS_Face old;
@@ -46,6 +55,7 @@ struct Patch {
   int firstUnknown = 0;
   bool isGuide = false;  // only tells where its neighbours end: nothing is made of it
   bool isLost = false;
+  bool isHeavy = false;                       // a light surface was asked for, but none would do
   std::vector<int> links;                     // borders that it gets where walls run into it
   std::vector<std::pair<int, bool>> outline;  // of a wall: borders, and whether they run backwards
   double vanishesAt =
@@ -116,6 +126,7 @@ struct Skin {
   };
   std::vector<Link> links;
   double extent = 1;  // of the largest face whose field has to be found
+  Fit fit;
 };
 
 using Poll = std::function<void()>;
@@ -152,6 +163,8 @@ Faults PlaceEdges(Skin& ioSkin, const Poll& iPoll);
 Faults MakeSurfaces(Skin& ioSkin, const Poll& iPoll);
 /// The old topology on the new geometry.
 Faults MakeShape(Skin& ioSkin, QORShapeOutcome& oOutcome);
+/// Of a made border: a face ends beside it, farther away than before.
+bool HasNewGap(const Skin& iSkin, const Border& iBorder);
 
 /// Marks the smallest of some faces as lost: it is the one whose loss costs least.
 void GiveUpOne(Skin& ioSkin, const std::vector<int>& iFaces, QORShapeFault& ioFault);

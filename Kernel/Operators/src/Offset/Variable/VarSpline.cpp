@@ -8,17 +8,17 @@ namespace varoffset {
 
 namespace {
 
-/// The flat knots of a cubic spline and the places where it is interpolated.
+/// The flat knots of a spline and the places where it is interpolated.
 struct Basis {
-  explicit Basis(const Knots& iKnots) {
+  explicit Basis(const Knots& iKnots) : degree(iKnots.front().second - 1) {
     int count = 0;
     for (auto [knot, multiplicity] : iKnots) count += multiplicity;
     flat = std::make_unique<TColStd_Array1OfReal>(1, count);
     int i = 1;
     for (auto [knot, multiplicity] : iKnots)
       for (int k = 0; k < multiplicity; k++) flat->SetValue(i++, knot);
-    places = std::make_unique<TColStd_Array1OfReal>(1, count - 4);
-    BSplCLib::BuildSchoenbergPoints(3, *flat, *places);
+    places = std::make_unique<TColStd_Array1OfReal>(1, count - degree - 1);
+    BSplCLib::BuildSchoenbergPoints(degree, *flat, *places);
   }
   int Size() const { return places->Length(); }
   double operator[](int i) const { return (*places)(i + 1); }  // from 0
@@ -28,9 +28,10 @@ struct Basis {
     TColStd_Array1OfInteger contacts(1, Size());
     contacts.Init(0);
     int problem = 0;
-    BSplCLib::Interpolate(3, *flat, *places, contacts, iWidth, ioValues[0], problem);
+    BSplCLib::Interpolate(degree, *flat, *places, contacts, iWidth, ioValues[0], problem);
   }
 
+  int degree;
   std::unique_ptr<TColStd_Array1OfReal> flat, places;
 };
 
@@ -116,8 +117,12 @@ Handle(Geom_BSplineCurve) CurveThrough(const std::function<Vector(double)>& iFun
 
 Handle(Geom_BSplineSurface)
     SurfaceThrough(const std::function<Vector(double, double)>& iFunction, Knots iU, Knots iV, double iTolerance,
-                   double& oError, const std::function<bool(const gp_Pnt2d&, const gp_Pnt2d&)>& iCounts) {
-  constexpr size_t mostKnots = 120;
+                   double& oError, const std::function<bool(const gp_Pnt2d&, const gp_Pnt2d&)>& iCounts,
+                   int iMostCells) {
+  // Shares of a cell where it is looked at. Where few cells are allowed, large ones of a high degree may hide a turn
+  // between them: these lie apart from the places of interpolation.
+  const std::vector<double> looks = iMostCells < kMostCells ? std::vector{0.09, 0.46, 0.69} : std::vector{0.5};
+  const auto canBeHalved = [&](const Knots& knots) { return 2 * (int(knots.size()) - 1) <= iMostCells; };
   for (;;) {
     const Basis u(iU), v(iV);
     const int n = u.Size(), m = v.Size();
@@ -132,8 +137,8 @@ Handle(Geom_BSplineSurface)
     for (int i = 0; i < n; i++)
       for (int j = 0; j < m; j++) poles(i + 1, j + 1) = ToPoint(Triple(columns, j * n + i));
     const KnotArrays inU(iU), inV(iV);
-    Handle(Geom_BSplineSurface) surface =
-        new Geom_BSplineSurface(poles, inU.knots, inV.knots, inU.multiplicities, inV.multiplicities, 3, 3);
+    Handle(Geom_BSplineSurface) surface = new Geom_BSplineSurface(poles, inU.knots, inV.knots, inU.multiplicities,
+                                                                  inV.multiplicities, u.degree, v.degree);
 
     // Told apart by direction: places midway in one and on a knot in the other.
     double errorU = 0, errorV = 0, between = 0;
@@ -143,14 +148,18 @@ Handle(Geom_BSplineSurface)
     for (size_t i = 1; i < iU.size(); i++)
       for (size_t j = 1; j < iV.size(); j++) {
         if (iCounts && !iCounts({iU[i - 1].first, iV[j - 1].first}, {iU[i].first, iV[j].first})) continue;
-        const double midU = 0.5 * (iU[i - 1].first + iU[i].first), midV = 0.5 * (iV[j - 1].first + iV[j].first);
-        errorU = std::max(errorU, missed(midU, iV[j - 1].first));
-        errorV = std::max(errorV, missed(iU[i - 1].first, midV));
-        between = std::max(between, missed(midU, midV));
+        for (const double a : looks) {
+          const double atU = std::lerp(iU[i - 1].first, iU[i].first, a);
+          errorU = std::max(errorU, missed(atU, iV[j - 1].first));
+          errorV = std::max(errorV, missed(iU[i - 1].first, std::lerp(iV[j - 1].first, iV[j].first, a)));
+          for (const double b : looks)
+            between = std::max(between, missed(atU, std::lerp(iV[j - 1].first, iV[j].first, b)));
+        }
       }
     oError = std::max({errorU, errorV, between});
-    const bool finerU =
-        errorU > 0.3 * iTolerance && iU.size()<mostKnots, finerV = errorV> 0.3 * iTolerance && iV.size() < mostKnots;
+    bool finerU = errorU > 0.3 * iTolerance && canBeHalved(iU), finerV = errorV > 0.3 * iTolerance && canBeHalved(iV);
+    // A single cell may miss in its middle alone.
+    if (looks.size() > 1 && !finerU && !finerV) finerU = canBeHalved(iU), finerV = canBeHalved(iV);
     if (oError < iTolerance || (!finerU && !finerV)) return surface;
     if (finerU) iU = Halved(iU);
     if (finerV) iV = Halved(iV);
