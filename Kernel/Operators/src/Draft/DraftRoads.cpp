@@ -322,6 +322,7 @@ struct Search {
 
 Search FindBest(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget) {
   const Terms plain = AboutOneLine(iTerms);
+  const double budget = ioBudget;
   Search best;
   for (const Terms* const terms : std::array<const Terms*, 2>{&iTerms, &plain}) {
     bool keepsAny = false;
@@ -340,7 +341,8 @@ Search FindBest(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudge
       }
       if (isSound || shape.IsNull()) break;
     }
-    if (!keepsAny || (!best.sound.IsNull() && best.left <= kMuchLeft * area)) break;
+    if (!keepsAny || (!best.sound.IsNull() && best.left <= kWorthLess * area)) break;
+    ioBudget = budget;  // the search about single lines has as much time as if no other had been before
   }
   return best;
 }

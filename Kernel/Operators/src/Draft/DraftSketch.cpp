@@ -101,7 +101,8 @@ Sketch::Sketch(const TopoDS_Shape& iSolid, Terms iTerms, double iBudget)
   _tries->Run();
   _left = FaultsOf(*_tries, true);
   const double area = _tries->GetRead().GetWallArea();
-  if (_tries->GetRead().KeepsBorders() && AreaOf(_left) > kMuchLeft * area) {
+  if (_tries->GetRead().KeepsBorders() && AreaOf(_left) > kWorthLess * area) {
+    _budget = iBudget;  // as in a draft
     auto other = std::make_unique<Tries>(iSolid, AboutOneLine(_terms), false, _budget, Tries::Places);
     other->Run();
     const std::vector<QORShapeFault> left = FaultsOf(*other, true);

@@ -24,10 +24,19 @@ constexpr double kMostCutting = 4;                            // work for faces 
 
 // Walls that keep all their borders may leave no room for others, and a drafted wall is worth more than a border. Where
 // more than this is left upright they turn about one line each, and the search that leaves less by so much counts.
-constexpr double kMuchLeft = .01, kWorthLess = 1e-3;  // shares of all walls
+constexpr double kWorthLess = 1e-3;  // share of all walls
+// What the search for borders takes is missing where walls turn about one line after all.
+constexpr double kForBorders = 1. / 8;  // share of the budget
 inline Terms AboutOneLine(Terms iTerms) {
   iTerms.keepingOf = [](const TopoDS_Face&) { return Keeping::None; };
   return iTerms;
+}
+/// The search reads the part anew in each of up to 16 rounds. Where there is no time for half of them it mostly ends
+/// without a result, and all walls turn about one line from the start.
+inline Terms WithinBudget(const TopoDS_Shape& iSolid, const Terms& iTerms, double iBudget) {
+  constexpr int kRounds = 8;
+  const bool takesLong = !iTerms.keepingOf && kRounds * kReading.Of(iSolid) > kForBorders * iBudget;
+  return takesLong ? AboutOneLine(iTerms) : iTerms;
 }
 
 /// How the rounds and chamfers beside a chain go with it.
@@ -58,8 +67,8 @@ class Tries {
   /// Careful: chamfers are not laid anew, and no step opens beside a sharp edge.
   Tries(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iIsCareful, double& ioBudget, Depth iDepth = Solids)
       : _depth(iDepth),
-        _terms(iTerms),
-        _read(iSolid, Keep(iTerms)),
+        _terms(WithinBudget(iSolid, iTerms, ioBudget)),
+        _read(iSolid, Keep(_terms)),
         _crossings(iSolid, _read.GetSize(), ioBudget),
         _isCareful(iIsCareful),
         _budget(ioBudget),
@@ -101,7 +110,13 @@ class Tries {
 
   void Run() {
     if (!HasDrafted()) return;
+    const bool keepsBorders = !_terms.keepingOf && _read.KeepsBorders();
+    if (keepsBorders) _floor = std::max(_floor, _budget * (1 - kForBorders));
     bool isDone = KeepBorders();
+    if (!isDone && keepsBorders && IsSpent()) {  // a hasty search would turn fewer walls than one about single lines
+      for (size_t i = 0; i < _read.chains.size(); i++) Leave(i, "");
+      return;
+    }
     std::vector<std::vector<Manner>> tried(_read.chains.size());
     size_t best = 0, last = 0;  // that in which the least is in the way
     double least = 1e100;
@@ -443,6 +458,7 @@ class Tries {
       }
       if (!hasChanged) return false;
       _read = Model(_read.given, Keep(_terms));
+      _budget -= kReading.Of(_read.given);
       _dropped.clear(), _opened.clear();
       StartChains();
     }
