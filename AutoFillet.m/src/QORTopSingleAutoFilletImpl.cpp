@@ -370,6 +370,28 @@ void QORTopSingleAutoFilletImpl::WarnOf(const RemovedFaces& iFaces) {
   if (iFaces.others.Size()) Warn(QORFilletFacesGoToo, iFaces.others);
 }
 
+/// Where no edge has room for its radius beside those across from it, each may get half of what there is: full rounds
+/// all over, whatever was asked for. Null where that leaves something, as on parts with tips.
+static std::unique_ptr<Rounding> RoundFully(QORBody* iBody, std::vector<SharpEdge> iEdges, const RoundingRun& iRound,
+                                            std::vector<SharpEdge>& oLimited) {
+  const std::vector<double> radii = FindMeetingRadii(iEdges);
+  const double resolution = iBody->GetFactory()->GetResolution();
+  for (size_t i = 0; i < iEdges.size(); i++) {
+    if (radii[i] > iEdges[i].radius + resolution / 2) return nullptr;
+    iEdges[i].radius = std::min(iEdges[i].radius, radii[i]);
+    iEdges[i].smallest = std::min(iEdges[i].smallest, iEdges[i].radius);
+  }
+  std::unique_ptr<Rounding> made = iRound(iBody, iEdges);
+  if (!made->body) return nullptr;
+  ReviewRounding(iEdges, *made);
+  if (made->sharp.empty() && made->reduced.empty() && made->stopped.empty()) {  // some may close over short ones
+    oLimited = iEdges;
+    return made;
+  }
+  iBody->GetFactory()->Remove(made->body, 1);
+  return nullptr;
+}
+
 /// A ball that no face of the part is long enough for fits as little as one ten times its size: all begin with the
 /// largest that could. Where that has room nowhere, it is made smaller until it has.
 std::vector<SharpEdge> QORTopSingleAutoFilletImpl::LimitRadii(std::vector<SharpEdge> iEdges) const {
@@ -434,6 +456,8 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(std::vector<SharpEdg
   RemovedFaces removed;
   std::unique_ptr<Rounding> rounding;
   if (options.removeFaces.Size()) rounding = RoundWithoutFaces(_body, edges, options, configuration, roundAll, removed);
+  const bool isPlain = !options.removeFaces.Size() && !options.MayRunPast() && !ForcesZones(options);
+  if (isPlain && givenUp.empty() && !edges.empty()) rounding = RoundFully(_body, edges, roundAll, edges);
   if (!rounding || (!rounding->body && !edges.empty())) {
     rounding = roundAll(_body, edges);
     removed = {};

@@ -206,6 +206,21 @@ TEST(AutoFillet, TooLargeARadiusBecomesTheLargestThatFits) {
   }
 }
 
+// Where none of its edges has room, each gets half of what there is, the same for all radii: 10 at the corners of a
+// plate 20 wide, and 5 round its border. That is a ball of 5 that rolls over all of a flat shape with round ends.
+TEST(AutoFillet, AllTooLargeRadiiOfAPlateMakeTheSameFullRound) {
+  const double flat = 10 * 10 + 25 * M_PI, border = 2 * 10 + 10 * M_PI;
+  for (const double radius : {10., 14., 15., 1e8}) {
+    OneRun run;
+    QORTopAutoFillet* const fillet =
+        QORCreateTopAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 20, 30, 10), radius, radius);
+    QORBody* const result = run.Result(fillet);
+    EXPECT_NEAR(Measures::Volume(result), 10 * flat + 12.5 * M_PI * border + 500 * M_PI / 3, 1e-2) << radius;
+    EXPECT_TRUE(Measures::IsValid(result)) << radius;
+    EXPECT_EQ(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), 1) << radius;
+  }
+}
+
 // Of exactly half its thickness, the fillets of a plate meet in full rounds, also round its corners: no sliver of its
 // sides is left.
 TEST(AutoFillet, HalfAPlatesThicknessIsAFullRound) {

@@ -226,6 +226,27 @@ std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const 
   return found;
 }
 
+std::vector<double> FindMeetingRadii(const std::vector<SharpEdge>& iEdges) {
+  std::vector<size_t> all(iEdges.size());
+  std::iota(all.begin(), all.end(), 0);
+  std::vector<double> radii(iEdges.size(), QORMathInfinite);
+  Reaches reaches(iEdges);
+  ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
+    const SharpEdge &own = iEdges[one], &next = iEdges[other];
+    const double both = reaches.Of(one) + reaches.Of(other);
+    const double hair = own.edge->GetFactory()->GetResolution();
+    if (own.isConvex != next.isConvex || !AreAcross(own, next, both + hair)) return;
+    const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));
+    const bool isEven = std::ranges::all_of(kPlaces, [&](double place) {
+      const QORMathPoint here = PointAt(own.edge, place);
+      return std::abs(NearestOn(next.edge, here).DistanceTo(here) - width) < hair;
+    });
+    if (!isEven) return;  // a full round that grows with the face has no radius of its own
+    for (const size_t i : {one, other}) radii[i] = std::min(radii[i], width / both * iEdges[i].radius);
+  });
+  return radii;
+}
+
 double ReachOf(const SharpEdge& iEdge) { return QORFaceRoom::ReachOf(iEdge.radius, TurnOf(iEdge)); }
 
 std::vector<NarrowFace> FindNarrowFaces(QORBody* iBody, const std::vector<SharpEdge>& iEdges) {

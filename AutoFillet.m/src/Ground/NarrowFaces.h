@@ -37,5 +37,9 @@ struct SharedFace {
 /// would run over the other edge. The share is that with which it just reaches it.
 std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const std::set<size_t>& iRims);
 
+/// For each edge the radius with which its fillet just meets that of another one like it across a face that is as wide
+/// all along; endless where none comes as near as both reach.
+std::vector<double> FindMeetingRadii(const std::vector<SharpEdge>& iEdges);
+
 /// How far from an edge its fillet reaches over the faces.
 double ReachOf(const SharpEdge& iEdge);
