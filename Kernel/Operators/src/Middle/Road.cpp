@@ -1001,10 +1001,11 @@ Found FindOnEitherSide(const walls::Pairing& iPairing, Options iOptions, KnownPi
     return road.WithinMatter(road.Run());  // else what leaves the part, and would be cut off, told against it
   };
   Found found = find(walls::Sides::Ties::FirstFirst);
+  if (ioKnown.isBest || found.census.faces.Extent() > kMost) return found;
   const Flaws flaws(iPairing, found.shape, found.census);
   const bool isRight = found.census.covered > 1 - kMissed && found.census.pieces == 1 && flaws.open < kOpen &&
                        std::max(flaws.twice, flaws.outside) < kTwice;
-  if (isRight || ioKnown.isBest || found.census.faces.Extent() > kMost) return found;
+  if (isRight) return found;
   const std::vector<walls::Side> first = iOptions.sides;
   if (sides.Choose(iWebs, walls::Sides::Ties::LastFirst) == first) return found;
   iOptions.poll();
@@ -1099,6 +1100,7 @@ Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Options
   // From the first side only: where that does not do the solid as it is follows, and is tried from both.
   Road road(iOther, iOptions, none);
   Found found = road.WithinMatter(road.Run());
+  if (found.shape.IsNull()) return found;
   found.census = Census(iPairing, found.shape, found.census.meshed);
   const Flaws flaws(iPairing, found.shape, found.census);
   // Beside the foot of a hub the borders of an arm run on in its matter: where these may, the flaws tell.
