@@ -113,7 +113,7 @@ TEST_F(Toolkit, SectionsAndPlanes) {
   QORListPtrQORCell borders;
   QORUnFoldedAeroTopoTools::FindBorderCellsFromBody(box, borders);
   EXPECT_EQ(borders.Size(), 4);
-  double length, curvature;
+  double length = 0, curvature;
   QORUnFoldedAeroToolkitUtilities::CalcWireLength(line, length);
   EXPECT_NEAR(length, 20, 1e-9);
   QORUnFoldedAeroToolkitUtilities::MaxWireCurvature(Shapes::Circle(factory, 4), curvature, {});
