@@ -14,11 +14,16 @@
 //   Pieces  middles cut by each other, and the choice of what stays; boards, which are laid into one plane
 //   Mend    gaps, overshoots, steps, holes below what stands on a wall; each step gives a better middle or none
 //
-// FindMiddle in Road.cpp puts them in order.
+// What leads to a middle, from the top down:
+//   Road        tries the solid with its faces as they are and otherwise, and from either side of its walls
+//   Walk        from the sides of all walls to one middle; MovedSides tells how each of them is moved
+//   AddedWalls  walls that none of these has led to
+//   MendSteps   a table of what is mended in the end, with what each step has to give
+//   Tally       counts what a step has made, and says whether it takes the place of what was there
 #include <Message_ProgressRange.hxx>
 #include <functional>
 
-#include "Middle/Census/Census.h"
+#include "Middle/Census/Flaws.h"
 #include "Walls/Sides.h"
 
 namespace middles {
@@ -42,6 +47,11 @@ struct Found {
   bool isJoined = false;        // of several sides or sheets: only these can lie twice
   bool isFlat = false;          // steps were left out
   std::vector<int> twice = {};  // faces, by rank from 0, that have another one beside them in their wall
+
+  /// What is wrong with it, looked at when first asked. The walls are those of the census.
+  const Flaws& GetFlaws(const walls::Pairing& iPairing) const;
+  mutable std::shared_ptr<const Flaws> _flaws = {};
+  mutable std::shared_ptr<const walls::SolidRays> _flawsOf = {};
 };
 /// The middle of all walls. Pairs that turn out to be walls together with others are told as such.
 Found FindMiddle(walls::Pairing& ioPairing, const Options& iOptions);

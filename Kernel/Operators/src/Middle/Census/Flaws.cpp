@@ -258,12 +258,12 @@ Flaws::Flaws(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, const 
   look.AtBorders(*this);
 }
 
-bool Flaws::AreWorth(const Flaws& iOther, double iWon) const {
+bool Flaws::AreWorth(const Flaws& iOther, double iWon, bool iMayBeNarrow) const {
   constexpr double kPlay = 0.003;  // what a dozen of the places make
   constexpr double kWall = 0.05;   // share of all: one that holds so much may be open, which is better than missing
   const double most = std::max(kPlay, iWon / (apart < iOther.apart ? 5 : 10));  // joined it has more seams
   return apart <= iOther.apart && twice < iOther.twice + most && outside < iOther.outside + most &&
-         slivers < iOther.slivers + most && (iWon > kWall || open < iOther.open + most);
+         (iMayBeNarrow || slivers < iOther.slivers + most) && (iWon > kWall || open < iOther.open + most);
 }
 
 }  // namespace middles

@@ -21,7 +21,7 @@ struct Flaws {
   QORShapes ends;            // borders that are open in some part
 
   /// Whether a middle with these flaws may take the place of another one, of which it holds so much more.
-  bool AreWorth(const Flaws& iOther, double iWon) const;
+  bool AreWorth(const Flaws& iOther, double iWon, bool iMayBeNarrow = false) const;
 };
 
 }  // namespace middles

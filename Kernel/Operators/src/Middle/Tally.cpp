@@ -1,0 +1,122 @@
+#include "Middle/Tally.h"
+
+#include <TopExp.hxx>
+#include <algorithm>
+
+#include "Ground/CutSoundness.h"
+#include "Ground/ShapeGroups.h"
+#include "Middle/Mend/Overshoot.h"
+#include "Middle/Mend/Slits.h"
+#include "Middle/Pieces/SheetCuts.h"
+
+namespace middles {
+
+const Flaws& Found::GetFlaws(const walls::Pairing& iPairing) const {
+  if (!_flaws || _flawsOf != census.skin)
+    _flaws = std::make_shared<const Flaws>(iPairing, shape, census), _flawsOf = census.skin;
+  return *_flaws;
+}
+
+bool Accepts(const walls::Pairing& iPairing, const Found& iNext, const Found& iBefore, const Terms& iTerms) {
+  const Census &next = iNext.census, &before = iBefore.census;
+  const double won = next.GetWorth() - before.GetWorth(), lost = before.covered - next.covered;
+  if (won <= iTerms.won || lost > std::max(iTerms.lost, won * iTerms.forWon) ||
+      next.pieces - before.pieces > iTerms.more)
+    return false;
+  if (iTerms.fault && iTerms.fault(iPairing, iNext) >= iTerms.stays * iTerms.fault(iPairing, iBefore) - iTerms.goes)
+    return false;
+  if (iTerms.flaws == Terms::Ignored || iBefore.shape.IsNull()) return true;
+  return iNext.GetFlaws(iPairing).AreWorth(iBefore.GetFlaws(iPairing), iTerms.flaws == Terms::ForWon ? -lost : 0,
+                                           iTerms.flaws == Terms::NotMoreButSteps);
+}
+
+void Tally::NoteMoved(const BuiltSide& iBuilt) {
+  for (const auto& [face, image] : iBuilt.moved.faces) _moved.Add(image);
+}
+
+bool Tally::IsMovedWhole(const Found& iFound) const {
+  for (int i = 1; i <= iFound.census.faces.Extent(); i++)
+    if (!_moved.Contains(iFound.census.faces(i))) return false;
+  return true;
+}
+
+Found Tally::Cut(const QORShapes& iSheets) const {
+  return Counted(cutting::Together(CutByEachOther(_pairing, iSheets, _options.progress())));
+}
+
+Found Tally::WithoutSlits(const Found& iFound) const {
+  Found best = iFound;
+  for (bool isAny = true; isAny;) {  // beside the corners of a block others may find place
+    isAny = false;
+    for (const auto close : {WithSlitsClosed, WithPartsOfSlitsClosed}) {
+      if (best.census.inside <= 0) return best;
+      const TopoDS_Shape closed = close(_pairing, best.shape, UsualThicknessOf(_pairing), *_meshed);
+      if (closed.IsNull()) continue;
+      Found next = Counted(closed);
+      if (Accepts(_pairing, next, best, {.won = 0}) && cutting::FindUnsound(next.shape, {}).empty())
+        best = std::move(next), isAny = _pairing.explained < kWallsCount;
+    }
+  }
+  return best;
+}
+
+Found Tally::Counted(const TopoDS_Shape& iShape) const {
+  if (iShape.IsNull()) return {{}, {_pairing, {}}, {}};
+  QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing));
+  cutting::Orient(faces);
+  const TopoDS_Shape shells = cutting::Assembled(faces);
+  return {shells, Census(_pairing, shells, _meshed, _isFlat), {}};
+}
+
+std::optional<Found> Tally::AsIs(const TopoDS_Shape& iShape) const {
+  if (iShape.IsNull() || !cutting::FindUnsound(iShape, {}).empty()) return {};
+  return Found{iShape, {_pairing, iShape, _meshed}, {}};
+}
+
+Found Tally::Sound(Found iFound) const {
+  if (iFound.shape.IsNull() || IsMovedWhole(iFound)) return iFound;
+  const QORShapes unsound = cutting::FindUnsound(iFound.shape, {});
+  if (unsound.empty()) return iFound;
+  QORShapes faces = cutting::CellsOf(iFound.shape, TopAbs_FACE);
+  std::erase_if(faces, [&](const TopoDS_Shape& face) {
+    return std::ranges::any_of(unsound, [&](const TopoDS_Shape& other) { return other.IsSame(face); });
+  });
+  return Counted(cutting::Together(faces));
+}
+
+Found Tally::Trimmed(Found iFound) const {
+  constexpr double kCore = 0.2, kAtBends = 0.3;
+  Found trimmed = TrimmedBy(iFound, kCore);
+  if (iFound.census.IsWhole() && !trimmed.census.IsWhole()) return TrimmedApart(iFound, trimmed);
+  Found next = TrimmedBy(trimmed, kAtBends);
+  return Accepts(_pairing, next, trimmed, {.won = -kSameShare, .lost = kSameShare}) ? next : trimmed;
+}
+
+/// Half a tube lies beside its arm, where it sees no other side: without that a whole middle is open. So each face is
+/// asked by itself whether it may go.
+Found Tally::TrimmedApart(const Found& iFound, const Found& iTrimmed) const {
+  constexpr int kMost = 20;          // faces: each takes a count of the whole
+  constexpr double kShorter = 1e-3;  // share of the borders: what ends in the matter grows a little as others go
+  const int many = iFound.census.faces.Extent();
+  if (many - iTrimmed.census.faces.Extent() > kMost) return iFound;
+  Found kept = iFound;
+  for (int i = 1; i <= many; i++) {
+    const TopoDS_Shape& face = iFound.census.faces(i);
+    if (iTrimmed.census.faces.Contains(face)) continue;
+    QORShapes others = cutting::CellsOf(kept.shape, TopAbs_FACE);
+    std::erase_if(others, [&](const TopoDS_Shape& other) { return other.IsSame(face); });
+    Found next = Counted(cutting::Together(others));
+    if (next.census.IsWhole() && next.census.covered > kept.census.covered - kSameShare &&
+        next.census.inside < kept.census.inside + kShorter)
+      kept = std::move(next);
+  }
+  return kept;
+}
+
+Found Tally::TrimmedBy(Found iFound, double iCore) const {
+  const TopoDS_Shape trimmed = WithoutOvershoot(_pairing, iFound.census, iCore);
+  const int count = int(cutting::CellsOf(trimmed, TopAbs_FACE).size());
+  return count == iFound.census.faces.Extent() ? iFound : Counted(trimmed);
+}
+
+}  // namespace middles
