@@ -4,6 +4,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Support/ThinParts.h"
 
 namespace {
 
@@ -68,6 +69,23 @@ TEST(ParallelRow, RoundACylinderAndOverABend) {
   QORBody* const behind = up < down ? lines[0] : lines[1];
   EXPECT_NEAR(Measures::Distance(behind, {40, 20, 15}), 0, 1e-6);
   EXPECT_NEAR(Measures::Length(behind), 60, 1e-6);
+}
+
+// The guide runs along the foot of a step, 1 high with a round of 0.4 on top, from one sharp upright to the other. Both
+// uprights run out between that round and those along the sides: from there on the skin is smooth, and ways go on round
+// their tips.
+TEST(ParallelRow, ASharpEdgeThatRunsOutIsNoBorderBeyondItsTip) {
+  constexpr double kRound = 0.4 * QORPI / 2, kTip = 0.6 + kRound;  // over a round, and from the guide to a tip
+  Row maker;
+  QORBody* const plate = Shapes::SteppedRoundPlate(&maker.factory);
+  QORBody* const foot = Shapes::Polyline(&maker.factory, {{30, 0, 2}, {30, 30, 2}});
+  const std::vector<QORBody*> lines = maker.Run(plate, foot, {5, -5});
+  ASSERT_TRUE(lines[0] && lines[1]);
+  const QORMathPoint onTop(29.6 - (5 - kTip), 15, 3);
+  QORBody* const up = lines[Measures::Distance(lines[0], onTop) > 1];
+  EXPECT_NEAR(Measures::Distance(up, onTop), 0, 1e-3);
+  const double beyond = 29.6 - std::sqrt(std::pow(5 - kTip, 2) - kRound * kRound);  // under the round of a side
+  for (const double side : {0., 30.}) EXPECT_NEAR(Measures::Distance(up, {beyond, side, 2.6}), 0, 1e-3);
 }
 
 TEST(ParallelRow, CornersAreSharpInsideAndRoundOutside) {

@@ -46,6 +46,7 @@ int NextSide(int iSide) { return iSide % 3 == 2 ? iSide - 2 : iSide + 1; }
 GuideField::GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, double iMost, double iLeastSize) {
   const QORShapeMeshLimits limits = LimitsFor(iSkin, iLeastSize);
   _near = 10 * limits.sag + kResolution;
+  _waver = std::max(2 * kResolution, 0.2 * limits.sag);
   _mesh = QORMeshShape(iSkin, limits);
   for (int face : _mesh.missing) _unmeshed.push_back(_mesh.faces(face));
   for (int f = 1; f <= _mesh.faces.Extent(); f++)
@@ -199,17 +200,21 @@ std::vector<int> GuideField::FindGuide(const QORShapes& iGuide) {
 
 /// An open guide that ends on a sharp edge across its way ends there as on a border: over the lid of a post, say, its
 /// end would be nearer than its ruling is round the side.
-std::set<int> GuideField::FindWalls(const TopoDS_Shape& iSkin, const QORShapes& iGuide) const {
+GuideField::Walls GuideField::FindWalls(const TopoDS_Shape& iSkin, const QORShapes& iGuide) const {
   TopTools_IndexedDataMapOfShapeListOfShape faces, edges;
   TopExp::MapShapesAndAncestors(iSkin, TopAbs_EDGE, TopAbs_FACE, faces);
   for (const TopoDS_Shape& edge : CellsOf(iSkin, TopAbs_EDGE))  // those in the tip of a cone have no direction
     if (!BRep_Tool::Degenerated(TopoDS::Edge(edge)))
       TopExp::MapShapesAndAncestors(edge, TopAbs_VERTEX, TopAbs_EDGE, edges);
+  auto leafOf = [](const TopoDS_Edge& edge, const TopoDS_Shape& face, cutting::Leaf& leaf) {
+    TopExp_Explorer use(face, TopAbs_EDGE);  // the edge as this face has it: else it would lie on the wrong side
+    while (use.More() && !use.Current().IsSame(edge)) use.Next();
+    return use.More() && cutting::LeafAt(TopoDS::Edge(use.Current()), TopoDS::Face(face), .5, leaf);
+  };
   auto isSharp = [&](const TopoDS_Edge& edge) {
     const TopTools_ListOfShape& sides = faces.FindFromKey(edge);
     cutting::Leaf one, other;
-    return sides.Extent() == 2 && cutting::LeafAt(edge, TopoDS::Face(sides.First()), .5, one) &&
-           cutting::LeafAt(edge, TopoDS::Face(sides.Last()), .5, other) &&
+    return sides.Extent() == 2 && leafOf(edge, sides.First(), one) && leafOf(edge, sides.Last(), other) &&
            one.inward.Angle(other.inward) < M_PI - kFold;
   };
   auto leaving = [](const TopoDS_Edge& edge, const TopoDS_Shape& vertex) {  // direction of an edge at its vertex
@@ -220,7 +225,7 @@ std::set<int> GuideField::FindWalls(const TopoDS_Shape& iSkin, const QORShapes& 
     curve.D1(atStart ? curve.FirstParameter() : curve.LastParameter(), point, along);
     return atStart ? along : along.Reversed();
   };
-  std::set<int> walls;
+  Walls walls;
   for (const bool atStart : {true, false}) {
     const TopoDS_Edge& last = TopoDS::Edge(atStart ? iGuide.front() : iGuide.back());
     const TopoDS_Vertex end = atStart ? TopExp::FirstVertex(last, true) : TopExp::LastVertex(last, true);
@@ -232,24 +237,30 @@ std::set<int> GuideField::FindWalls(const TopoDS_Shape& iSkin, const QORShapes& 
     while (!open.empty()) {
       const auto [edge, start] = open.back();
       open.pop_back();
-      if (!isSharp(edge) || !walls.insert(_mesh.edges.FindIndex(edge)).second) continue;
+      const int rank = _mesh.edges.FindIndex(edge);
+      if (!isSharp(edge) || !walls.edges.insert(rank).second) continue;
       const TopoDS_Vertex first = TopExp::FirstVertex(edge),
                           next = first.IsSame(start) ? TopExp::LastVertex(edge) : first;
-      for (const TopoDS_Shape& other : edges.FindFromKey(next))
-        if (!other.IsSame(edge) && leaving(TopoDS::Edge(other), next).Angle(leaving(edge, next)) > M_PI - kSharp)
+      bool runsOut = !_chains[rank].empty();
+      for (const TopoDS_Shape& other : edges.FindFromKey(next)) {
+        if (other.IsSame(edge)) continue;
+        runsOut = runsOut && !isSharp(TopoDS::Edge(other));
+        if (leaving(TopoDS::Edge(other), next).Angle(leaving(edge, next)) > M_PI - kSharp)
           open.push_back({TopoDS::Edge(other), next});
+      }
+      if (runsOut) walls.tips.insert(next.IsSame(first) ? _chains[rank].front() : _chains[rank].back());
     }
   }
   return walls;
 }
 
-/// Triangles on both sides of a wall get vertices of their own there. The guide keeps its own.
-void GuideField::OpenAt(const std::set<int>& iWalls, const std::vector<int>& iGuide,
-                        QORGeodesicField::Mesh& ioMesh) const {
-  if (iWalls.empty()) return;
+/// Triangles on both sides of a wall get vertices of their own there. The guide keeps its own. Where a wall ends at
+/// other sharp edges no way turns round its end; where it runs out, as between two rounds, the skin is whole beyond.
+void GuideField::OpenAt(const Walls& iWalls, const std::vector<int>& iGuide, QORGeodesicField::Mesh& ioMesh) const {
+  if (iWalls.edges.empty()) return;
   std::set<std::pair<int, int>> bars;
   std::map<int, std::vector<int>> corners;  // by vertex on a wall
-  for (int wall : iWalls)
+  for (int wall : iWalls.edges)
     for (size_t i = 0; i + 1 < _chains[wall].size(); i++) {
       bars.insert(std::minmax(_chains[wall][i], _chains[wall][i + 1]));
       corners[_chains[wall][i]], corners[_chains[wall][i + 1]];
@@ -279,7 +290,8 @@ void GuideField::OpenAt(const std::set<int>& iWalls, const std::vector<int>& iGu
           open.push_back(NextSide(twins[side]));
         if (twins[last] >= 0 && !bars.count(std::minmax(vertex, old[last]))) open.push_back(twins[last]);
       }
-      if (reached.size() == sides.size() && i == 0) ioMesh.stops.push_back(vertex);  // the wall ends there
+      const bool isEnd = reached.size() == sides.size() && i == 0;
+      if (isEnd && !iWalls.tips.count(vertex)) ioMesh.stops.push_back(vertex);
     }
   }
 }

@@ -27,6 +27,8 @@ class GuideField {
   double GetDistance(int iVertex) const { return _distances[iVertex]; }
   QORGeodesicField::Way GetWay(int iTriangle, const gp_XY& iPlace) const;
   QORGeodesicField::Way GetWayOnSide(int iSide, double iShare) const;
+  /// By about as much distances on the mesh waver: the larger it is, the more.
+  double GetWaver() const { return _waver; }
   int GetNbTriangles() const { return int(_mesh.triangles.size()); }
   int FaceOf(int iTriangle) const { return _mesh.triangles[iTriangle].face; }  // rank, from 1
   const TopoDS_Face& GetFace(int iRank) const;
@@ -60,13 +62,18 @@ class GuideField {
   std::vector<Bow> _bows;
   std::vector<double> _distances;
   double _near = 0;  // a foot farther from its triangle is none
+  double _waver = 0;
 
   void OrientFaces();
   void FindHoles(const QORGeodesicField::Mesh& iMesh, const std::vector<int>& iTwins);
   void FindChains();
   std::vector<int> FindGuide(const QORShapes& iGuide);
-  std::set<int> FindWalls(const TopoDS_Shape& iSkin, const QORShapes& iGuide) const;
-  void OpenAt(const std::set<int>& iWalls, const std::vector<int>& iGuide, QORGeodesicField::Mesh& ioMesh) const;
+  struct Walls {
+    std::set<int> edges;  // by rank
+    std::set<int> tips;   // mesh vertices at which they run out
+  };
+  Walls FindWalls(const TopoDS_Shape& iSkin, const QORShapes& iGuide) const;
+  void OpenAt(const Walls& iWalls, const std::vector<int>& iGuide, QORGeodesicField::Mesh& ioMesh) const;
   void FindBows(const std::vector<int>& iGuide);
   double BowAt(double iFoot, QORGeodesicField::Origin iOrigin) const;
   std::vector<double> MeasureSides(const std::vector<int>& iCorners, const std::vector<int>& iTwins) const;

@@ -25,7 +25,6 @@ using Field = QORGeodesicField;
 constexpr double kTurn = 0.2;                // more than between two sides of the mesh along a smooth guide
 constexpr double kFine = kResolution / 10;   // what lies so near to a line or an arc is one
 constexpr double kSimple = kResolution / 2;  // and becomes one when it is drawn
-constexpr double kAside = 2 * kResolution;   // along the face: distances on the mesh waver by about as much
 constexpr double kLoose = kResolution / 2;   // a spline keeps so close to its line
 constexpr double kNear = 0.02;               // share of a step
 constexpr double kShort = kResolution;       // shorter stretches are left out
@@ -470,7 +469,7 @@ std::vector<LevelLine> LevelLines::At(double iDistance, bool iOnLeft, bool iHasR
     return walk.closed && std::any_of(walk.steps.begin(), walk.steps.end(), [&](const Step& step) {
              const gp_XY middle = AtLevel(step.triangle, (step.from.place + step.to.place) / 2);
              return walk.steps.size() < 12 &&
-                    std::abs(_field.GetWay(step.triangle, middle).distance - _distance) > 5 * kAside;
+                    std::abs(_field.GetWay(step.triangle, middle).distance - _distance) > 5 * _field.GetWaver();
            });
   });
   std::vector<LevelLine> lines;
@@ -498,12 +497,26 @@ std::vector<LevelLine> LevelLines::At(double iDistance, bool iOnLeft, bool iHasR
   return lines;
 }
 
+/// Between the directions in which the distance grows at the end of a step and at the start of the next one. Triangles
+/// of a small round lean against each other, and no line turns for that: they are laid flat.
+double LevelLines::TurnBetween(const Step& iStep, const Step& iNext) const {
+  const gp_Vec &one = iStep.to.grows, &other = iNext.from.grows;
+  if (one.Magnitude() == 0 || other.Magnitude() == 0) return 0;
+  const int side = iStep.to.side, twin = side < 0 ? -1 : _field.GetField().GetTwin(side);
+  if (twin < 0 || twin / 3 != iNext.triangle) return one.Angle(other);
+  auto angleOf = [&](const gp_Vec& grows, int from) {
+    const gp_XY along = OnSide(from, 1) - OnSide(from, 0);
+    return std::atan2(grows * _field.DirectionIn(from / 3, {-along.Y(), along.X()}),
+                      grows * _field.DirectionIn(from / 3, along));
+  };
+  return std::abs(std::remainder(angleOf(one, side) - angleOf(other, twin) - M_PI, 2 * M_PI));
+}
+
 std::vector<LevelLines::Stretch> LevelLines::CutAtEdges(const Walk& iWalk) const {
   Steps steps = iWalk.steps;
   auto endsStretch = [&](const Step& step, const Step& next) {
     if (step.to.turns || next.from.turns || _field.FaceOf(step.triangle) != _field.FaceOf(next.triangle)) return true;
-    const gp_Vec &one = step.to.grows, &other = next.from.grows;
-    return step.corner != next.corner || (one.Magnitude() > 0 && other.Magnitude() > 0 && one.Angle(other) > kTurn);
+    return step.corner != next.corner || TurnBetween(step, next) > kTurn;
   };
   if (iWalk.closed)  // it begins where it has a corner
     for (size_t i = 0; i < steps.size(); i++)
@@ -706,7 +719,7 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
       }
       near = curve->Value(at);
       const gp_Pnt2d foot = FootOf(near, adaptor, finer[finer.size() - 2]);
-      const double off = std::max(near.Distance(pointAt(foot)), near.Distance(point) * kLoose / kAside);
+      const double off = std::max(near.Distance(pointAt(foot)), near.Distance(point) * kLoose / _field.GetWaver());
       if (off > most) most = off, worst = i;
     }
     // A short bend between the samples shows in the distance.
@@ -718,10 +731,10 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
       const gp_Pnt point = curve->Value(parameters[next] + (place - next) * (parameters[next + 1] - parameters[next]));
       const int triangle = iStretch.steps[rank].triangle;
       const double gap = std::abs(_field.GetWay(triangle, _field.PlaceOf(triangle, point)).distance - _distance);
-      if (gap > 2 * kAside) most = gap, worst = next;
+      if (gap > 2 * _field.GetWaver()) most = gap, worst = next;
     }
     // Twice as many samples bring a smooth line far nearer, one with a bend in it hardly.
-    if (most > kLoose && count < kMostSamples && (count < kEnough || most < before / 3)) {
+    if (most > kLoose && count < kMostSamples && (count < kEnough || most < before / 2.2)) {
       places = std::move(finer);
       before = most;
       continue;

@@ -101,6 +101,7 @@ class LevelLines {
     std::vector<double> lengths;  // up to the start of each, then the whole
     gp_Pnt2d PlaceAt(const LevelLines& iLines, const GeomAdaptor_Surface& iSurface, double iLength) const;
   };
+  double TurnBetween(const Step& iStep, const Step& iNext) const;
   std::vector<Stretch> CutAtEdges(const Walk& iWalk) const;
   const GeomAdaptor_Surface& SurfaceOf(int iFace);
   TopoDS_Edge BorderAt(const End& iEnd) const;
