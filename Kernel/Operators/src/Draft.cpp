@@ -7,7 +7,7 @@
 
 #include "ComputedOperator.h"
 #include "Draft/DraftRoads.h"
-#include "Draft/DraftSlopes.h"
+#include "Draft/Read/DraftSlopes.h"
 #include "Draft/DraftStrip.h"
 #include "DraftLines.h"
 #include "Geometry/OcctGeometry.h"

@@ -1,11 +1,9 @@
 // New edges: where the surfaces on both sides cross, from one new vertex to the other.
 #include <GeomAdaptor_Curve.hxx>
-#include <Geom_Line.hxx>
 #include <algorithm>
 
 #include "Draft/DraftMemory.h"
-#include "Draft/DraftModel.h"
-#include "Maths/Tolerance.h"
+#include "Draft/DraftPlacing.h"
 #include "Offset/Model/OffsetFit.h"
 
 namespace drafts {
@@ -57,20 +55,19 @@ bool CrossAlong(const Carrier& iOne, const Carrier& iOther, const gp_Pnt& iFrom,
 }  // namespace
 
 /// An edge between two faces that stay: another part of the same curve. Beyond the end of a spline both faces go on.
-bool Model::Shorten(int iEdge) {
+std::optional<Placing::Miss> Placing::Shorten(int iEdge) {
   offsets::Edge& edge = solid.edges[iEdge];
   const gp_Pnt start = solid.vertices[End(iEdge, false)].to, end = solid.vertices[End(iEdge, true)].to;
   const double first = FootOn(*edge.guide, start, edge.first), last = FootOn(*edge.guide, end, edge.last);
   const double speed = edge.guide->DN(edge.first, 1).Magnitude();
   if (last - first < 1e-7 && !(folds && (first - last) * speed > kLeast)) {
     vanishing.insert(iEdge);
-    for (const bool at : {false, true})
-      BlameAll(_stars[End(iEdge, at)].faces, "an edge beside an inclined wall would vanish");
-    return false;
+    return Miss{{_stars[End(iEdge, false)].faces, _stars[End(iEdge, true)].faces},
+                "an edge beside an inclined wall would vanish"};
   }
   edge.curve = edge.guide, edge.start = first, edge.end = last;
   const double least = edge.guide->FirstParameter(), most = edge.guide->LastParameter();
-  if (first < last && (edge.guide->IsPeriodic() || (first >= least && last <= most))) return true;
+  if (first < last && (edge.guide->IsPeriodic() || (first >= least && last <= most))) return {};
   std::vector<gp_Pnt> points{start};
   Probe one(solid.faces[edge.faces[0]].on), other(solid.faces[edge.faces[1]].on);
   for (int i = 1; i < kOnCurve; i++) {
@@ -94,11 +91,11 @@ bool Model::Shorten(int iEdge) {
   points.push_back(end);
   edge.curve.Nullify();
   FitCurve(points, edge);
-  return true;
+  return {};
 }
 
 /// Points where both surfaces of a border cross, in planes across the old one.
-Traced Model::Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) const {
+Traced Placing::Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) const {
   const offsets::Edge& edge = solid.edges[iEdge];
   const Border& border = _borders[iEdge];
   const gp_Pnt start = solid.vertices[End(iEdge, false)].to, end = solid.vertices[End(iEdge, true)].to;
@@ -116,7 +113,7 @@ Traced Model::Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) const 
     const gp_Vec shift = startShift * (1 - share) + endShift * share;
     const gp_Pnt base = from.Translated(along * (shift * along));
     gp_Pnt point = from.Translated(shift);
-    if (border.way == Way::OutOfRound) {
+    if (border.kind == Border::OutOfRound) {
       const gp_Vec into = Across(iEdge, other, place);
       const double depth = DepthIn(wall, other, from, into);
       if (depth < 0) return Traced::Leaves;
@@ -125,12 +122,12 @@ Traced Model::Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) const 
       point.Translate(normals[0] * -height);
     }
     bool isFound = false;
-    const gp_Vec aside = border.way == Way::AtStep ? AsideAt(iEdge, place) : gp_Vec();
+    const gp_Vec aside = border.kind == Border::AtStep ? AsideAt(iEdge, place) : gp_Vec();
     const gp_Pnt start = point;
     for (int round = 0; round < kSteps && !isFound; round++) {
       const double one = first(point, normals[0]);
-      const double two = border.way == Way::AtStep ? gp_Vec(start, point) * aside : second(point, normals[1]);
-      if (border.way == Way::AtStep) normals[1] = aside;
+      const double two = border.kind == Border::AtStep ? gp_Vec(start, point) * aside : second(point, normals[1]);
+      if (border.kind == Border::AtStep) normals[1] = aside;
       const double three = gp_Vec(base, point) * along;
       const double space = normals[0] * normals[1].Crossed(along);
       if (std::abs(space) < 1e-9) break;
@@ -151,14 +148,14 @@ Traced Model::Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) const 
 }
 
 /// Gives the edge its curve, if it has one.
-Traced Model::FollowAndFit(int iEdge) {
+Traced Placing::FollowAndFit(int iEdge) {
   offsets::Edge& edge = solid.edges[iEdge];
   const Border& border = _borders[iEdge];
   const GeomAbs_CurveType former = GeomAdaptor_Curve(edge.guide).GetType();
   const bool isSimple = border.first->type <= GeomAbs_Torus && border.second->type <= GeomAbs_Torus;
   std::vector<gp_Pnt> points;
   // Most arcs remain arcs, which a few places tell.
-  if (former == GeomAbs_Circle && isSimple && border.way != Way::OutOfRound && border.way != Way::AtStep &&
+  if (former == GeomAbs_Circle && isSimple && border.kind != Border::OutOfRound && border.kind != Border::AtStep &&
       Follow(iEdge, kOnLine, points) == Traced::Found) {
     FitCurve(points, edge);
     if (GeomAdaptor_Curve(edge.curve).GetType() == GeomAbs_Circle && LiesOn(edge, *border.first) &&
@@ -166,14 +163,16 @@ Traced Model::FollowAndFit(int iEdge) {
       return Traced::Found;
   }
   // Free-form faces take long for each place.
-  const int steps = border.way == Way::OutOfRound && isSimple ? kOnRound : former == GeomAbs_Line ? kOnLine : kOnCurve;
+  const int steps = border.kind == Border::OutOfRound && isSimple ? kOnRound
+                    : former == GeomAbs_Line                      ? kOnLine
+                                                                  : kOnCurve;
   const Traced outcome = Follow(iEdge, steps, points);
   if (outcome == Traced::Found) FitCurve(points, edge);
   return outcome;
 }
 
 /// All that decides on the course of a border.
-Mark Model::MarkOf(int iEdge) const {
+Mark Placing::MarkOf(int iEdge) const {
   const offsets::Edge& edge = solid.edges[iEdge];
   const Border& border = _borders[iEdge];
   Mark mark;
@@ -181,9 +180,9 @@ Mark Model::MarkOf(int iEdge) const {
        << solid.vertices[End(iEdge, true)].to.XYZ() << double(folds);
   mark.Add(*edge.guide, edge.first, edge.last);
   // Beside rounds that are left, and at steps, more than both surfaces counts.
-  if (border.way == Way::AtStep)
+  if (border.kind == Border::AtStep)
     mark << WayOf(edge.faces[0], edge.guide->Value(edge.first)).XYZ() << *_old[edge.faces[0]];
-  if (border.way == Way::OutOfRound) {
+  if (border.kind == Border::OutOfRound) {
     const bool isFirst = IsTurned(edge.faces[0]);
     const int wall = edge.faces[!isFirst];
     mark << *_old[edge.faces[isFirst]] << _up.XYZ() << _tan * SenseOf(wall) << _roles[wall].tilt << ShiftAt(wall, 0)
@@ -192,22 +191,23 @@ Mark Model::MarkOf(int iEdge) const {
   return mark;
 }
 
-bool Model::Trace(int iEdge) {
+std::optional<Placing::Miss> Placing::Trace(int iEdge) {
   offsets::Edge& edge = solid.edges[iEdge];
   const int start = End(iEdge, false), end = End(iEdge, true);
   if (edge.opens) {
     FitCurve({solid.vertices[start].to, solid.vertices[end].to}, edge);
-    return true;
+    return {};
   }
   const Border& border = _borders[iEdge];
-  if (border.way == Way::Stays) return (!_isMoved[start] && !_isMoved[end]) || Shorten(iEdge);
-  if (border.way == Way::Hinge) return Shorten(iEdge);
-  if (border.way != Way::OutOfRound && border.way != Way::AtStep &&
+  if (border.kind == Border::Stays && !_isMoved[start] && !_isMoved[end]) return {};
+  if (border.kind == Border::Stays) return Shorten(iEdge);
+  if (border.kind == Border::Hinge) return Shorten(iEdge);
+  if (border.kind != Border::OutOfRound && border.kind != Border::AtStep &&
       GeomAdaptor_Curve(edge.guide).GetType() == GeomAbs_Line) {
     const gp_Pnt &from = solid.vertices[start].to, &to = solid.vertices[end].to;
     const bool isNear = from.Distance(solid.vertices[start].from) < kFar * _size &&
                         to.Distance(solid.vertices[end].from) < kFar * _size;
-    if (isNear && CrossAlong(*border.first, *border.second, from, to)) return FitCurve({from, to}, edge), true;
+    if (isNear && CrossAlong(*border.first, *border.second, from, to)) return FitCurve({from, to}, edge), std::nullopt;
   }
   const Mark mark = MarkOf(iEdge);
   KnownBorder found;
@@ -219,20 +219,46 @@ bool Model::Trace(int iEdge) {
     Keep(mark, found);
   }
   const int wall = edge.faces[!IsTurned(edge.faces[0])];
+  const std::vector<int> both(edge.faces.begin(), edge.faces.end());
   switch (found.outcome) {
     case Traced::Found:
       edge.curve = found.curve, edge.start = found.start, edge.end = found.end;
-      return true;
+      return {};
     case Traced::Leaves:
       Part(iEdge);
-      return Blame(wall, "an inclined wall would no longer meet the round beside it",
-                   edge.faces[edge.faces[0] == wall]);
+      return Miss{
+          {{wall}}, "an inclined wall would no longer meet the round beside it", edge.faces[edge.faces[0] == wall]};
     case Traced::Lost:
-      return BlameAll(edge.faces, "no border could be found between an inclined wall and a face beside it");
+      return Miss{{both}, kNoBorder};
     case Traced::Turns:
       vanishing.insert(iEdge);
   }
-  return BlameAll(edge.faces, "an inclined wall would lose one of its borders");
+  return Miss{{both}, "an inclined wall would lose one of its borders"};
+}
+
+/// Beyond a region faces may move whose places are not known: no edge that ends there is traced.
+bool Placing::TraceIn(const Region& iRegion) {
+  const auto isKnown = [&](int vertex) {
+    return vertex >= int(iRegion.vertices.size()) || iRegion.vertices[vertex] ||
+           std::ranges::none_of(_stars[vertex].faces, [&](int face) { return Changes(face); });
+  };
+  for (size_t e = 0; e < solid.edges.size(); e++) {
+    if (!solid.edges[e].alive || solid.edges[e].pole || (e < iRegion.edges.size() && !iRegion.edges[e])) continue;
+    if (!isKnown(End(e, false)) || !isKnown(End(e, true))) continue;
+    std::optional<Miss> miss;
+    try {
+      miss = Trace(e);
+    } catch (const Standard_Failure& failure) {
+      QORPassOnMishap(failure);
+      miss = Miss{{{solid.edges[e].faces[0], solid.edges[e].faces[1]}}, kNoBorder};
+    }
+    if (!miss || EndsOut(int(e))) continue;  // what fails where the solid counts as cut out is no obstacle
+    Blame(*miss);
+    spots.push_back(MiddleOf(int(e)));
+    StepAlong(e);
+    for (const bool last : {false, true}) StepAt(End(e, last));
+  }
+  return blamed.empty();
 }
 
 }  // namespace drafts

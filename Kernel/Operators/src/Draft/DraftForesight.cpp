@@ -121,7 +121,7 @@ void MeasureSteps(offsets::Model& ioSolid) {
 void Model::MeasureBorder(int iEdge) {
   offsets::Edge& edge = solid.edges[iEdge];
   if (edge.curve == edge.guide) return;
-  if (_borders[iEdge].way == Way::OutOfRound && !_terms.makesBody) return PrintBorder(iEdge);
+  if (_borders[iEdge].kind == Border::OutOfRound && !_terms.makesBody) return PrintBorder(iEdge);
   if (GeomAdaptor_Curve(edge.curve).GetType() != GeomAbs_BSplineCurve) return;
   const int spans = GeomAdaptor_Curve(edge.curve).NbKnots() - 1;
   for (const int face : edge.faces) {
@@ -245,17 +245,6 @@ bool Model::Foresee() {
   if (joined.JoinStepsOnly() && joined.LooksSound()) return StepsClose();
   *this = std::move(joined);
   return false;
-}
-
-void Model::InclineAnyway() {
-  std::vector<int> corners;
-  _isForced = true;
-  PlaceIn(All(), corners);
-  for (size_t e = 0; e < solid.edges.size(); e++) try {
-      if (solid.edges[e].alive && !solid.edges[e].pole && _borders[e].way != Way::Stays) Trace(int(e));
-    } catch (const Standard_Failure& failure) {
-      QORPassOnMishap(failure);  // it is shown where it was
-    }
 }
 
 }  // namespace drafts

@@ -3,7 +3,7 @@
 #include <Message_ProgressRange.hxx>
 #include <functional>
 
-#include "Draft/DraftRefusals.h"
+#include "Draft/Read/DraftRefusals.h"
 #include "Hang/HangWalls.h"
 
 namespace hanging {

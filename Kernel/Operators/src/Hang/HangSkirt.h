@@ -2,7 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <Message_ProgressRange.hxx>
 
-#include "Draft/DraftRefusals.h"
+#include "Draft/Read/DraftRefusals.h"
 #include "Hang/HangWalls.h"
 #include "Offset/Near/NearPairs.h"
 

@@ -6,7 +6,7 @@
 #include <cmath>
 #include <utility>
 
-#include "Draft/DraftModel.h"
+#include "Draft/Read/DraftRead.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Model/OffsetTopology.h"
 
@@ -15,13 +15,12 @@ namespace drafts {
 namespace {
 
 constexpr double kLedge = 10 * QORResolution;  // narrower ones are not worth a face
-constexpr double kLevel = 1e-4;                // heights of one line differ by less
 
 }  // namespace
 
 /// A wall goes on beside a riser that stands on a ledge: there its neutral border jumps from the top of the riser down
 /// to the ledge. Seen along the border of the wall, one of both edges comes in at the corner and the other one leaves.
-std::optional<Model::Jump> Model::FindJump(int iWall, const std::set<int>& iTried) const {
+std::optional<Reader::Jump> Reader::FindJump(int iWall, const std::set<int>& iTried) const {
   const gp_Vec up = UpTo(iWall);
   const offsets::Loop& loop = solid.faces[iWall].loops[0];
   for (size_t k = 0; k < loop.size(); k++) {
@@ -49,7 +48,7 @@ std::optional<Model::Jump> Model::FindJump(int iWall, const std::set<int>& iTrie
 }
 
 /// Where the side of the riser, once it is inclined, leaves the wall below: an edge of its border, and the place there.
-std::optional<Model::Landing> Model::FindLanding(const Jump& iJump) const {
+std::optional<Reader::Landing> Reader::FindLanding(const Jump& iJump) const {
   constexpr int kPieces = 16, kRounds = 40;
   const gp_Vec up = UpTo(iJump.wall);
   const gp_Pnt foot = solid.vertices[iJump.corner].from;
@@ -116,7 +115,7 @@ std::optional<Model::Landing> Model::FindLanding(const Jump& iJump) const {
 }
 
 /// What hangs, of a border of a wall: no other wall goes on above it.
-bool Model::IsHung(int iEdge, int iWall) const {
+bool Reader::IsHung(int iEdge, int iWall) const {
   const offsets::Edge& edge = solid.edges[iEdge];
   if (!edge.alive || edge.pole || edge.opens || edge.smooth) return false;
   const int beyond = Across(iEdge, iWall);
@@ -127,15 +126,8 @@ bool Model::IsHung(int iEdge, int iWall) const {
   return _sin * std::abs(way * _up) < MostAside(iWall) * Level(way).Magnitude();
 }
 
-/// The sine of the angle by which a wall turns aside to hold a steep line. What is steeper it leaves, and goes on as a
-/// plane: that is where a round beside it leans by no more than this.
-double Model::MostAside(int iWall) const {
-  constexpr double kBeyond = 5 * QORPI / 180, kFarBeyond = 27 * QORPI / 180;  // the angle of the draft
-  return _sin / std::tan(_terms.angle + (KeepingOf(iWall) == Keeping::All ? kBeyond : kFarBeyond));
-}
-
 /// Whether a border lies at one height.
-bool Model::IsLevel(int iEdge) const {
+bool Reader::IsLevel(int iEdge) const {
   constexpr int kPlaces = 8;
   const offsets::Edge& edge = solid.edges[iEdge];
   double low = 1e100, high = -1e100;
@@ -147,7 +139,7 @@ bool Model::IsLevel(int iEdge) const {
 }
 
 /// Where the neutral border of a wall bends, or goes over into a curve: both parts hang from their own piece of it.
-std::optional<Model::Jump> Model::FindBend(int iWall, const std::set<int>& iTried) const {
+std::optional<Reader::Jump> Reader::FindBend(int iWall, const std::set<int>& iTried) const {
   const offsets::Loop& loop = solid.faces[iWall].loops[0];
   for (size_t k = 0; k < loop.size(); k++) {
     const offsets::Use &in = loop[k], &out = loop[(k + 1) % loop.size()];
@@ -170,7 +162,7 @@ std::optional<Model::Jump> Model::FindBend(int iWall, const std::set<int>& iTrie
 }
 
 /// Of a part of a border: whether walls go on smoothly beside it, which turn about a level line.
-bool Model::IsAlone(int iWall, const offsets::Loop& iLoop) const {
+bool Reader::IsAlone(int iWall, const offsets::Loop& iLoop) const {
   return std::ranges::none_of(iLoop, [&](const offsets::Use& use) {
     const int beside = solid.edges[use.edge].pole ? -1 : Across(use.edge, iWall);
     if (beside < 0 || beside == iWall || _roles[beside].chain < 0 || _parts.count(use.edge)) return false;
@@ -179,7 +171,7 @@ bool Model::IsAlone(int iWall, const offsets::Loop& iLoop) const {
   });
 }
 
-bool Model::DivideAtBend(const Jump& iBend) {
+bool Reader::DivideAtBend(const Jump& iBend) {
   const std::optional<Landing> landing = FindLanding(iBend);
   if (!landing) return false;
   const gp_Pnt corner = solid.vertices[iBend.corner].from;
@@ -241,7 +233,7 @@ bool Model::DivideAtBend(const Jump& iBend) {
 }
 
 /// The border of a wall by itself, where it is one curve that does not lie level: the wall hangs from that.
-void Model::FindOwnLines() {
+void Reader::FindOwnLines() {
   for (size_t wall = 0; wall < solid.faces.size(); wall++) {
     if (_terms.isCut || _roles[wall].chain < 0 || _roles[wall].isFromBelow || ChainAt(int(wall)).walls.size() > 1)
       continue;
@@ -256,7 +248,7 @@ void Model::FindOwnLines() {
 
 /// The wall becomes two, and the riser goes on between them down to their lower border. As the part was that strip has
 /// no width: it gets one when the higher wall moves out farther than the lower one.
-bool Model::Divide(const Jump& iJump) {
+bool Reader::Divide(const Jump& iJump) {
   const std::optional<Landing> landing = FindLanding(iJump);
   if (!landing) return false;
   const int beyond = Across(landing->edge, iJump.wall), lower = int(solid.faces.size());
@@ -344,58 +336,8 @@ bool Model::Divide(const Jump& iJump) {
   return true;
 }
 
-/// Undoes a division: both walls meet below the corner again, where one goes on in the other.
-void Model::Rejoin(const Division& iDivision) {
-  offsets::Edge &rising = solid.edges[iDivision.rising], &side = solid.edges[iDivision.side];
-  const int riser = std::ranges::count(rising.faces, side.faces[0]) ? side.faces[0] : side.faces[1],
-            upper = Across(iDivision.rising, riser);
-  const bool endsThere = End(iDivision.rising, true) == Root(iDivision.high);
-  const double length = side.last - side.first;
-  rising.vertices[endsThere] = iDivision.corner;
-  (endsThere ? rising.last : rising.first) += endsThere ? -length : length;
-  for (const int face : {riser, Across(iDivision.step, riser)})
-    for (offsets::Loop& loop : solid.faces[face].loops)
-      std::erase_if(loop, [&](const offsets::Use& use) {
-        return use.edge == iDivision.step || (face == riser && use.edge == iDivision.side);
-      });
-  for (offsets::Loop& loop : solid.faces[upper].loops)
-    for (size_t k = 0; k < loop.size(); k++) {
-      if (loop[k].edge != iDivision.rising) continue;
-      const bool comesDown = loop[k].forward == endsThere;
-      loop.insert(loop.begin() + std::ptrdiff_t(k) + comesDown, {iDivision.side, comesDown});
-      break;
-    }
-  std::ranges::replace(side.faces, riser, upper);
-  side.smooth = true;
-  solid.edges[iDivision.step].alive = false;
-  solid.vertices[iDivision.low].same = iDivision.high;
-}
-
-/// Where the higher one of both walls stays the lower one has nothing to end on.
-void Model::RejoinAtRest() {
-  bool isDone = true;
-  for (const Division& division : _divided) {
-    const auto& faces = solid.edges[division.rising].faces;
-    const int riser = std::ranges::count(solid.edges[division.side].faces, faces[0]) ? faces[0] : faces[1],
-              upper = Across(division.rising, riser), lower = Across(division.side, riser);
-    if (IsTurned(upper)) continue;
-    Rejoin(division);
-    Leave(lower);
-    isDone = false;
-  }
-  // Nor has one of two that cross below a bend.
-  for (bool again = !_parts.empty(); std::exchange(again, false);)
-    for (const int edge : _parts) {
-      const auto [one, other] = solid.edges[edge].faces;
-      if (IsTurned(one) == IsTurned(other)) continue;
-      Leave(IsTurned(one) ? one : other);
-      again = true, stacks = true;
-    }
-  if (!isDone) stacks = true, FindStars();
-}
-
 /// Whether a wall goes on in another one below, in the same plane, and a ledge ends beside it where they meet.
-bool Model::GoesOnBesideLedge(int iEdge) const {
+bool Reader::GoesOnBesideLedge(int iEdge) const {
   constexpr double kSame = 1e-6;  // a length, and the sine of an angle
   const offsets::Edge& edge = solid.edges[iEdge];
   const auto [one, other] = edge.faces;
@@ -416,7 +358,7 @@ bool Model::GoesOnBesideLedge(int iEdge) const {
 }
 
 /// Two walls of one plane become one face. False: they have more than this border in common.
-bool Model::Merge(int iEdge) {
+bool Reader::Merge(int iEdge) {
   const auto [kept, gone] = solid.edges[iEdge].faces;
   std::array<std::pair<size_t, size_t>, 2> places;
   for (const int side : {0, 1})
@@ -449,37 +391,7 @@ bool Model::Merge(int iEdge) {
   return true;
 }
 
-QORShapes Model::FindKeeping() const {
-  std::vector<char> keeps(solid.faces.size());
-  const auto mark = [&](int edge) {
-    for (const int face : solid.edges[edge].faces)
-      if (face >= 0) keeps[face] = true;
-  };
-  for (const Division& division : _divided) mark(division.rising), mark(division.side);
-  for (const int edge : _parts) mark(edge);
-  for (size_t face = 0; face < _roles.size(); face++)
-    if (_roles[face].line >= 0) keeps[face] = true;
-  std::set<int> found;
-  for (const int chain : blamed) {
-    const size_t before = found.size();
-    for (const int wall : chains[chain].walls)
-      if (keeps[wall]) found.insert(wall);
-    if (found.size() > before) continue;
-    for (const int wall : chains[chain].walls)
-      for (const offsets::Loop& loop : solid.faces[wall].loops)
-        for (const offsets::Use& use : loop) {
-          if (Start(use) >= int(_stars.size())) continue;  // corners that were split last
-          for (const int face : _stars[Start(use)].faces)
-            if (keeps[face]) found.insert(face);
-        }
-  }
-  QORShapes faces;
-  for (const int face : found)
-    if (!solid.faces[face].old.IsNull()) faces.push_back(solid.faces[face].old);
-  return faces;
-}
-
-void Model::DivideWalls() {
+void Reader::DivideWalls() {
   if (_terms.isCut) return;
   for (size_t e = 0; e < solid.edges.size(); e++)
     if (GoesOnBesideLedge(int(e)) &&
