@@ -468,7 +468,7 @@ TEST(AutoDraft, KeptWallsStayUpright) {
 }
 
 // A bar of radius 5 lies across the pull, with its seam at several places, on partings below its middle. Its side gets
-// planes down to the parting from where it is inclined enough, its ends lean out.
+// planes down to the parting from where it is inclined enough, its ends lean out from their round rims.
 TEST(AutoDraft, BarsAcrossThePullGetBothSides) {
   const double angle = 2 * M_PI / 180, slope = std::tan(angle);
   for (const double seam : {45., 90.})
@@ -481,15 +481,19 @@ TEST(AutoDraft, BarsAcrossThePullGetBothSides) {
       QORBody* const drafted = run.Result(
           Draft(run, bar, 2, kAdd, Shapes::Plate(&run.factory, {-50, -50, parting}, {100, 0, 0}, {0, 100, 0})));
       double volume = 0;
-      constexpr int kSteps = 100000;
+      constexpr int kSteps = 1000;
       for (int i = 0; i < kSteps; i++) {
         const double height = 10 * (i + .5) / kSteps - 5;
-        double half = std::sqrt(25 - height * height), length = 20;
+        double half = std::sqrt(25 - height * height), ends = 0;
         if (height > parting) {
           if (height < 5 * std::sin(angle)) half = 5 * std::cos(angle) + (5 * std::sin(angle) - height) * slope;
-          length += 2 * (5 - height) * slope;
+          for (int j = 0; j < kSteps; j++) {
+            const double across = half * (j + .5) / kSteps;
+            const double rim = across < 5 * std::cos(angle) ? std::sqrt(25 - across * across) : 5 * std::sin(angle);
+            ends += 4 * std::max(0., rim - height) * slope * half / kSteps;
+          }
         }
-        volume += 2 * half * length * 10 / kSteps;
+        volume += (2 * half * 20 + ends) * 10 / kSteps;
       }
       EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-3 * volume);
       EXPECT_TRUE(Measures::IsValid(drafted));

@@ -67,3 +67,45 @@ TEST(WallDraft, EachPartOfAWallTurnsAboutItsOwnBorder) {
     EXPECT_TRUE(JournalIsComplete({part}, draft.GetResult(), &run.journal));
   }
 }
+
+/// A tab on the side of a block, 30 high, reaches from 20 to 26 and is flush with the front. There the side of the
+/// block passes between both, as the front of the block leans out farther than that of the tab.
+TEST(WallDraft, ATabTurnsAboutItsOwnBorder) {
+  OneRun run;
+  QORBody* const part = Shapes::Combined(&run.factory, 1, Shapes::Box(&run.factory, 20, 20, 30),
+                                         Shapes::Box(&run.factory, 4, 5, 6, {20, 0, 20}));
+  QORWallDraft draft(&run.factory, run.data, part, QORMathDirection(0, 0, 1), 3);
+  draft.Run();
+  const auto mean = [](double from, double to, const auto& areaAt) {  // exact, as these are polynomials
+    return (to - from) * (areaAt(from) + 4 * areaAt((from + to) / 2) + areaAt(to)) / 6;
+  };
+  const double block = mean(0, 30, [](double height) { return std::pow(20 + 2 * (30 - height) * kSlope, 2); });
+  const double tab = mean(20, 26, [](double height) {
+    return (4 - 4 * kSlope) * (5 + 2 * (26 - height) * kSlope);  // beyond the side of the block
+  });
+  EXPECT_TRUE(draft.GetLeft().empty());
+  EXPECT_NEAR(Measures::Volume(draft.GetResult()), block + tab, 1e-3);
+  EXPECT_TRUE(Measures::IsValid(draft.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({part}, draft.GetResult(), &run.journal));
+}
+
+/// The same with a tab at the front and one at the back, on a plate whose front is to stay. It ends so close to the
+/// front of the block that this leans out over it. The back keeps its borders all the same.
+TEST(WallDraft, WallsWithoutRoomDoNotMoveTheBordersOfOthers) {
+  OneRun run;
+  QORBody* part = Shapes::Combined(&run.factory, 1, Shapes::Box(&run.factory, 20, 20, 30),
+                                   Shapes::Box(&run.factory, 40, 40, 5, {-10, -.5, -5}));
+  for (const double y : {0., 15.})
+    part = Shapes::Combined(&run.factory, 1, part, Shapes::Box(&run.factory, 4, 5, 6, {20, y, 20}));
+  QORWallDraft draft(&run.factory, run.data, part, QORMathDirection(0, 0, 1), 3);
+  for (QORFace* face : part->GetFaces())
+    if (Measures::Distance(face, {0, -.5, -2.5}) < 1e-6) draft.KeepFace(face);
+  draft.Run();
+  for (const QORMathPoint& place : {QORMathPoint(10, 20, 30), QORMathPoint(22, 20, 26), QORMathPoint(24, 18, 26)}) {
+    double least = 1e100;
+    for (QOREdge* edge : draft.GetResult()->GetEdges()) least = std::min(least, Measures::Distance(edge, place));
+    EXPECT_LT(least, 1e-4);
+  }
+  EXPECT_TRUE(Measures::IsValid(draft.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({part}, draft.GetResult(), &run.journal));
+}

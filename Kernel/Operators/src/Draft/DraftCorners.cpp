@@ -45,7 +45,7 @@ int Placing::FindObstacle(int iWall, const std::vector<int>& iAround) const {
   return best != iAround.end() && rankOf(*best) > 0 ? *best : -1;
 }
 
-QORShapes Placing::FindKeeping() const {
+QORShapes Placing::FindKeeping(const std::set<int>& iChains) const {
   std::vector<char> keeps(solid.faces.size());
   const auto mark = [&](int edge) {
     for (const int face : solid.edges[edge].faces)
@@ -56,7 +56,7 @@ QORShapes Placing::FindKeeping() const {
   for (size_t face = 0; face < _roles.size(); face++)
     if (_roles[face].line >= 0) keeps[face] = true;
   std::set<int> found;
-  for (const int chain : blamed) {
+  for (const int chain : iChains) {
     const size_t before = found.size();
     for (const int wall : chains[chain].walls)
       if (keeps[wall]) found.insert(wall);

@@ -25,13 +25,14 @@ struct Cost {
   }
 };
 
-constexpr Cost kReading{.8e-3, 2e-3};       // of the part, and its volume
-constexpr Cost kTrying{14e-6, 14e-6};       // of the part, in each try
-constexpr Cost kChanging{.25e-3, 1.5e-3};   // that moves in a try
-constexpr Cost kMeshing{1e-3, 1e-3};        // to find those that cross
-constexpr Cost kColumns{3.5e-3, 60e-3};     // that a column may cut
-constexpr Cost kUniting{1.5e-3, 6e-3};      // of the part, with its columns
-constexpr double kCrossingFree = 8e-3;      // for two faces that come near each other then, one of them free
-constexpr Cost kJoiningLevels{8e-3, 8e-3};  // of the part
+constexpr Cost kReading{.8e-3, 2e-3};        // of the part, and its volume
+constexpr Cost kReadingAgain{30e-6, 30e-6};  // once its surfaces are known
+constexpr Cost kTrying{14e-6, 14e-6};        // of the part, in each try
+constexpr Cost kChanging{.25e-3, 1.5e-3};    // that moves in a try
+constexpr Cost kMeshing{1e-3, 1e-3};         // to find those that cross
+constexpr Cost kColumns{3.5e-3, 60e-3};      // that a column may cut
+constexpr Cost kUniting{1.5e-3, 6e-3};       // of the part, with its columns
+constexpr double kCrossingFree = 8e-3;       // for two faces that come near each other then, one of them free
+constexpr Cost kJoiningLevels{8e-3, 8e-3};   // of the part
 
 }  // namespace drafts

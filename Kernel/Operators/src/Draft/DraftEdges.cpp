@@ -163,9 +163,11 @@ Traced Placing::FollowAndFit(int iEdge) {
       return Traced::Found;
   }
   // Free-form faces take long for each place.
-  const int steps = border.kind == Border::OutOfRound && isSimple ? kOnRound
-                    : former == GeomAbs_Line                      ? kOnLine
-                                                                  : kOnCurve;
+  // So do those of walls that hang from a curve, where that gets steep.
+  const bool hangs =
+      std::ranges::any_of(edge.faces, [&](int face) { return IsTurned(face) && _roles[face].line >= 0; });
+  const bool bendsSharply = hangs || (border.kind == Border::OutOfRound && isSimple);
+  const int steps = bendsSharply ? kOnRound : former == GeomAbs_Line ? kOnLine : kOnCurve;
   const Traced outcome = Follow(iEdge, steps, points);
   if (outcome == Traced::Found) FitCurve(points, edge);
   return outcome;

@@ -56,8 +56,9 @@ class Placing : public Surfaces {
   /// The walls round each place where a try has failed, and where that is.
   std::vector<std::vector<int>> places;
   std::vector<gp_Pnt> spots;
-  /// Of the chains in `blamed`, walls that hang from several borders or from a curved one, and those beside them.
-  QORShapes FindKeeping() const;
+  /// Of some chains, walls that hang from several borders or from a curved one; where there are none, those beside
+  /// them.
+  QORShapes FindKeeping(const std::set<int>& iChains) const;
 
  protected:
   explicit Placing(const Walls& iWalls) : Surfaces(iWalls) {}

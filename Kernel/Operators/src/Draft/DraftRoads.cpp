@@ -20,7 +20,6 @@
 #include "Draft/DraftLevels.h"
 #include "Draft/DraftMeshes.h"
 #include "Draft/DraftSpots.h"
-#include "Draft/DraftTries.h"
 #include "Draft/Read/DraftSlopes.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
@@ -314,44 +313,72 @@ bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft) {
 
 namespace {
 
-struct Search {
-  std::optional<Tries> tries;
-  TopoDS_Shape sound;  // what came of them
-  double left = 0;     // of all walls, upright
-};
-
-Search FindBest(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget) {
-  const Terms plain = AboutOneLine(iTerms);
-  const double budget = ioBudget;
+/// Carefully where no sound solid came otherwise.
+Search SearchOnce(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries::Depth iDepth, double& ioBudget) {
   Search best;
-  for (const Terms* const terms : std::array<const Terms*, 2>{&iTerms, &plain}) {
-    bool keepsAny = false;
-    double area = 0;
-    for (const bool isCareful : {false, true}) {
-      Tries tries(iSolid, *terms, isCareful, ioBudget);
-      tries.Run();
-      tries.PartCrossing();
-      const TopoDS_Shape shape = tries.GetBuilt().shape;
-      const bool isSound = IsSound(shape, iSolid, iTerms);
-      const double left = AreaOf(FaultsOf(tries, isSound));
-      keepsAny = terms == &iTerms && tries.GetRead().KeepsBorders(), area = tries.GetRead().GetWallArea();
-      if (!best.tries || (isSound && (best.sound.IsNull() || left < best.left - kWorthLess * area))) {
-        best.tries.emplace(std::move(tries));
-        best.sound = isSound ? shape : TopoDS_Shape(), best.left = left;
-      }
-      if (isSound || shape.IsNull()) break;
+  for (const bool isCareful : {false, true}) {
+    auto tries = std::make_unique<Tries>(iSolid, iTerms, isCareful, ioBudget, iDepth);
+    tries->Run();
+    if (iDepth == Tries::Places) {
+      const double left = AreaOf(FaultsOf(*tries, true));
+      return {std::move(tries), {}, true, left};
     }
-    if (!keepsAny || (!best.sound.IsNull() && best.left <= kWorthLess * area)) break;
-    ioBudget = budget;  // the search about single lines has as much time as if no other had been before
+    tries->PartCrossing();
+    const TopoDS_Shape shape = tries->GetBuilt().shape;
+    const bool isSound = IsSound(shape, iSolid, iTerms);
+    const double left = AreaOf(FaultsOf(*tries, isSound));
+    if (!best.tries || isSound) best = {std::move(tries), isSound ? shape : TopoDS_Shape(), isSound, left};
+    if (isSound || shape.IsNull()) break;
   }
   return best;
 }
 
+/// Walls that keep their borders, and those beside them, as far as others stay there that could turn otherwise.
+QORShapes FindInTheWay(const Search& iKeeping, const Search& iPlain) {
+  TopTools_MapOfShape staying;
+  for (const QORShapeFault& fault : FaultsOf(*iPlain.tries, iPlain.isSound))
+    for (const TopoDS_Shape& wall : fault.cells) staying.Add(wall);
+  const Model& read = iKeeping.tries->GetRead();
+  std::set<int> concerned;
+  for (size_t chain = 0; chain < read.chains.size(); chain++)
+    for (const int wall : read.chains[chain].walls)
+      if ((!read.chains[chain].drafted || read.IsLeft(wall)) && !staying.Contains(read.solid.faces[wall].old))
+        concerned.insert(int(chain));
+  return read.FindKeeping(concerned);
+}
+
 }  // namespace
 
+Search FindBest(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries::Depth iDepth, double& ioBudget) {
+  constexpr int kRounds = 3;
+  Search keeping = SearchOnce(iSolid, iTerms, iDepth, ioBudget);
+  const double worth = kWorthLess * keeping.tries->GetRead().GetWallArea();
+  if (!keeping.tries->GetRead().KeepsBorders() || (keeping.isSound && keeping.left <= worth)) return keeping;
+  Search plain = SearchOnce(iSolid, AboutOneLine(iTerms), iDepth, ioBudget);
+  const auto isBetter = [&](const Search& one, const Search& other) {
+    return one.isSound && (!other.isSound || one.left < other.left - worth);
+  };
+  if (!isBetter(plain, keeping)) return keeping;
+  // Where some walls could not keep their borders only these turn about one line.
+  const auto keepings = std::make_shared<Keepings>(keeping.tries->GetKeepings());
+  Terms terms = iTerms;
+  terms.keepingOf = [keepings](const TopoDS_Face& wall) { return KeepingIn(*keepings, wall); };
+  for (int round = 0; round < kRounds && ioBudget > 0; round++) {
+    bool hasChanged = false;
+    for (const TopoDS_Shape& wall : FindInTheWay(keeping, plain)) {
+      hasChanged |= KeepingIn(*keepings, TopoDS::Face(wall)) != Keeping::None;
+      keepings->Bind(wall, Keeping::None);
+    }
+    if (!hasChanged) break;
+    keeping = SearchOnce(iSolid, terms, iDepth, ioBudget);
+    if (!isBetter(plain, keeping)) return keeping;
+  }
+  return plain;
+}
+
 QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& ioBudget) {
-  const Search search = FindBest(iSolid, iTerms, ioBudget);
-  const std::optional<Tries>& tries = search.tries;
+  const Search search = FindBest(iSolid, iTerms, Tries::Solids, ioBudget);
+  const std::unique_ptr<Tries>& tries = search.tries;
   const TopoDS_Shape& sound = search.sound;
   QORShapeOutcome outcome = OutcomeOf(*tries, sound);
   // Columns stay upright for good, whereas a zone may still catch what is left of the walls.

@@ -1,13 +1,23 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
+#include <memory>
 #include <optional>
 #include <vector>
 
 #include "Draft/DraftSketch.h"
+#include "Draft/DraftTries.h"
 
 namespace drafts {
 
-class Tries;
+/// What came of some tries.
+struct Search {
+  std::unique_ptr<Tries> tries;
+  TopoDS_Shape sound;  // the solid, unless places alone were looked for
+  bool isSound = false;
+  double left = 0;  // of all walls, upright
+};
+/// All walls keep their borders, but for those that would leave others upright.
+Search FindBest(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries::Depth iDepth, double& ioBudget);
 
 /// The solid with as many of its walls inclined as can be. Those that stay are the faults, each group with its reason;
 /// without a shape there was nothing to incline, or nothing could be. It has no seams, and no two faces on one surface.

@@ -7,7 +7,6 @@
 
 #include "Draft/DraftLevels.h"
 #include "Draft/DraftRoads.h"
-#include "Draft/DraftTries.h"
 #include "Maths/Constants.h"
 #include "Maths/Tolerance.h"
 
@@ -97,19 +96,9 @@ Sketch::Sketch(const TopoDS_Shape& iSolid, Terms iTerms, double iBudget)
         return iTerms;
       }()),
       _budget(iBudget),
-      _tries(std::make_unique<Tries>(iSolid, _terms, false, _budget, Tries::Places)) {
-  _tries->Run();
-  _left = FaultsOf(*_tries, true);
-  const double area = _tries->GetRead().GetWallArea();
-  if (_tries->GetRead().KeepsBorders() && AreaOf(_left) > kWorthLess * area) {
-    _budget = iBudget;  // as in a draft
-    auto other = std::make_unique<Tries>(iSolid, AboutOneLine(_terms), false, _budget, Tries::Places);
-    other->Run();
-    const std::vector<QORShapeFault> left = FaultsOf(*other, true);
-    if (AreaOf(left) < AreaOf(_left) - kWorthLess * area) _tries = std::move(other), _left = left;
-  }
-  _mayCutColumns = drafts::MayCutColumns(_tries->GetRead(), _terms, AreaOf(_left));
-}
+      _tries(FindBest(iSolid, _terms, Tries::Places, _budget).tries),
+      _left(FaultsOf(*_tries, true)),
+      _mayCutColumns(drafts::MayCutColumns(_tries->GetRead(), _terms, AreaOf(_left))) {}
 
 Sketch::~Sketch() = default;
 

@@ -66,16 +66,34 @@ void Surfaces::CutAtCrease(int iWall) {
   FindStars();
 }
 
-/// Undoes a division: both walls meet below the corner again, where one goes on in the other.
+/// What goes round a tab becomes a part of the outer border of its riser again.
+void Surfaces::JoinRim(const Division& iDivision, int iRiser) {
+  std::vector<offsets::Loop>& loops = solid.faces[iRiser].loops;
+  const auto findIn = [](offsets::Loop& loop, int edge) {
+    return std::ranges::find_if(loop, [&](const offsets::Use& use) { return use.edge == edge; });
+  };
+  const auto rim =
+      std::ranges::find_if(loops, [&](offsets::Loop& loop) { return findIn(loop, iDivision.side) != loop.end(); });
+  const auto border =
+      std::ranges::find_if(loops, [&](offsets::Loop& loop) { return findIn(loop, iDivision.rising) != loop.end(); });
+  if (rim == loops.end() || border == loops.end() || rim == border) return;
+  std::ranges::rotate(*rim, findIn(*rim, iDivision.side) + 1);
+  const auto rising = findIn(*border, iDivision.rising);
+  const bool comesDown = End(rising->edge, rising->forward) == iDivision.corner;
+  border->insert(comesDown ? rising + 1 : rising, rim->begin(), rim->end());
+  loops.erase(rim);
+}
+
+/// Undoes a division: the wall is one face again, with a corner more where its border was cut.
 void Surfaces::Rejoin(const Division& iDivision) {
   offsets::Edge &rising = solid.edges[iDivision.rising], &side = solid.edges[iDivision.side];
-  const int riser = std::ranges::count(rising.faces, side.faces[0]) ? side.faces[0] : side.faces[1],
-            upper = Across(iDivision.rising, riser);
+  const int riser = RiserOf(iDivision), upper = Across(iDivision.rising, riser);
   const bool endsThere = End(iDivision.rising, true) == Root(iDivision.high);
   const double length = side.last - side.first;
   rising.vertices[endsThere] = iDivision.corner;
   (endsThere ? rising.last : rising.first) += endsThere ? -length : length;
-  for (const int face : {riser, Across(iDivision.step, riser)})
+  if (iDivision.step < 0) JoinRim(iDivision, riser);
+  for (const int face : {riser, iDivision.step < 0 ? riser : Across(iDivision.step, riser)})
     for (offsets::Loop& loop : solid.faces[face].loops)
       std::erase_if(loop, [&](const offsets::Use& use) {
         return use.edge == iDivision.step || (face == riser && use.edge == iDivision.side);
@@ -89,30 +107,36 @@ void Surfaces::Rejoin(const Division& iDivision) {
     }
   std::ranges::replace(side.faces, riser, upper);
   side.smooth = true;
-  solid.edges[iDivision.step].alive = false;
+  if (iDivision.step >= 0) solid.edges[iDivision.step].alive = false;
   solid.vertices[iDivision.low].same = iDivision.high;
+  if (Merge(iDivision.side))
+    solid.vertices[iDivision.high].from = solid.vertices[iDivision.high].to = iDivision.landing;
 }
 
-/// Where the higher one of both walls stays the lower one has nothing to end on.
+/// Where the higher one of both walls stays the lower one has nothing to end on. Nor has one of two that cross below a
+/// bend.
 void Surfaces::RejoinAtRest() {
-  bool isDone = true;
-  for (const Division& division : _divided) {
-    const auto& faces = solid.edges[division.rising].faces;
-    const int riser = std::ranges::count(solid.edges[division.side].faces, faces[0]) ? faces[0] : faces[1],
-              upper = Across(division.rising, riser), lower = Across(division.side, riser);
-    if (IsTurned(upper)) continue;
-    Rejoin(division);
-    Leave(lower);
-    isDone = false;
-  }
-  // Nor has one of two that cross below a bend.
-  for (bool again = !_parts.empty(); std::exchange(again, false);)
+  std::vector<char> isAtRest(_divided.size());
+  for (bool again = true; std::exchange(again, false);) {
+    const auto leave = [&](int wall) {
+      if (IsTurned(wall)) Leave(wall), again = true;
+    };
+    for (size_t i = 0; i < _divided.size(); i++) {
+      const int riser = RiserOf(_divided[i]);
+      if (IsTurned(Across(_divided[i].rising, riser))) continue;
+      isAtRest[i] = true;
+      leave(Across(_divided[i].side, riser));
+    }
     for (const int edge : _parts) {
       const auto [one, other] = solid.edges[edge].faces;
-      if (IsTurned(one) == IsTurned(other)) continue;
-      Leave(IsTurned(one) ? one : other);
-      again = true, stacks = true;
+      if (IsTurned(one) != IsTurned(other)) leave(IsTurned(one) ? one : other);
     }
+  }
+  bool isDone = true;
+  for (size_t i = _divided.size(); i-- > 0;)  // the last one first, as it was made in what others had left
+    if (isAtRest[i]) Rejoin(_divided[i]), isDone = false;
+  for (const int edge : _parts)
+    if (!IsTurned(solid.edges[edge].faces[0])) Merge(edge), isDone = false;
   if (!isDone) stacks = true, FindStars();
 }
 

@@ -113,7 +113,8 @@ Sheet Surfaces::InclinedAlong(int iWall) const {
     const double at = std::lerp(border.first, border.last, double(i) / kPlaces);
     const gp_Pnt place = border.guide->Value(at);
     const gp_Vec normal = NormalAlong(_roles[iWall].line, at, iWall);
-    if (normal.Magnitude() < .5) continue;
+    const bool hangs = Across(_roles[iWall].line, iWall, at) * _up < 0;  // below its widest place a round end stands
+    if (normal.Magnitude() < .5 || !hangs) continue;
     const gp_Vec down = (normal * _sin - _up) / (_cos * _cos);
     lines.push_back({place.Translated(down * -above), place.Translated(down * (HeightOf(place) - low)), normal});
   }

@@ -27,16 +27,14 @@ constexpr double kMostCutting = 4;                            // work for faces 
 constexpr double kWorthLess = 1e-3;  // share of all walls
 // What the search for borders takes is missing where walls turn about one line after all.
 constexpr double kForBorders = 1. / 8;  // share of the budget
+using Keepings = NCollection_DataMap<TopoDS_Shape, Keeping, TopTools_ShapeMapHasher>;
+inline Keeping KeepingIn(const Keepings& iKeepings, const TopoDS_Face& iWall) {
+  const Keeping* const keeping = iKeepings.Seek(iWall);
+  return keeping ? *keeping : Keeping::All;
+}
 inline Terms AboutOneLine(Terms iTerms) {
   iTerms.keepingOf = [](const TopoDS_Face&) { return Keeping::None; };
   return iTerms;
-}
-/// The search reads the part anew in each of up to 16 rounds. Where there is no time for half of them it mostly ends
-/// without a result, and all walls turn about one line from the start.
-inline Terms WithinBudget(const TopoDS_Shape& iSolid, const Terms& iTerms, double iBudget) {
-  constexpr int kRounds = 8;
-  const bool takesLong = !iTerms.keepingOf && kRounds * kReading.Of(iSolid) > kForBorders * iBudget;
-  return takesLong ? AboutOneLine(iTerms) : iTerms;
 }
 
 /// How the rounds and chamfers beside a chain go with it.
@@ -67,7 +65,7 @@ class Tries {
   /// Careful: chamfers are not laid anew, and no step opens beside a sharp edge.
   Tries(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iIsCareful, double& ioBudget, Depth iDepth = Solids)
       : _depth(iDepth),
-        _terms(WithinBudget(iSolid, iTerms, ioBudget)),
+        _terms(iTerms),
         _read(iSolid, Keep(_terms)),
         _crossings(iSolid, _read.GetSize(), ioBudget),
         _isCareful(iIsCareful),
@@ -411,16 +409,14 @@ class Tries {
   const offsets::Built& GetBuilt() const { return _built; }
   const Model& GetBest() const { return _best; }
   const std::vector<Chain>& GetChains() const { return _read.chains; }
+  /// What walls were found to keep of their borders; all that is not listed keeps them all.
+  const Keepings& GetKeepings() const { return *_keepings; }
   const Model& GetRead() const { return _read; }  // as it was, with what is known of its chains
 
  private:
-  using Keepings = NCollection_DataMap<TopoDS_Shape, Keeping, TopTools_ShapeMapHasher>;
   Terms Keep(Terms iTerms) const {
     if (iTerms.keepingOf) return iTerms;  // that is not to be found out
-    iTerms.keepingOf = [keepings = _keepings](const TopoDS_Face& face) {
-      const Keeping* const keeping = keepings->Seek(face);
-      return keeping ? *keeping : Keeping::All;
-    };
+    iTerms.keepingOf = [keepings = _keepings](const TopoDS_Face& wall) { return KeepingIn(*keepings, wall); };
     return iTerms;
   }
   void StartChains() {
@@ -446,7 +442,7 @@ class Tries {
       for (size_t i = 0; i < 3; i++) {
         if (!TakeNew(kManners[i], settings)) continue;
         if (Try()) return true;
-        if (AreaBlamed() < least) least = AreaBlamed(), keeping = _tried.FindKeeping();
+        if (AreaBlamed() < least) least = AreaBlamed(), keeping = _tried.FindKeeping(_tried.blamed);
       }
       bool hasChanged = false;
       for (const TopoDS_Shape& wall : keeping) {
@@ -458,7 +454,7 @@ class Tries {
       }
       if (!hasChanged) return false;
       _read = Model(_read.given, Keep(_terms));
-      _budget -= kReading.Of(_read.given);
+      _budget -= kReadingAgain.Of(_read.given);
       _dropped.clear(), _opened.clear();
       StartChains();
     }

@@ -40,7 +40,9 @@ std::optional<Reader::Jump> Reader::FindJump(int iWall, const std::set<int>& iTr
       const gp_Vec rise(foot, top);
       if (rise * up < .99 * rise.Magnitude() || rise * up * _tan < kLedge) continue;
       const double place = (hanging.first + hanging.last) / 2;
-      if (Across(hangs.edge, iWall, place) * up > -.05) continue;
+      if (Across(hangs.edge, iWall, place) * up > -.05 || !ProtrudesAt(hangs.edge, iWall) ||
+          !ProtrudesAt(rises.edge, iWall))
+        continue;
       return Jump{iWall, corner, rises.edge, hangs.edge, riser, risesFirst, rise * up};
     }
   }
@@ -114,12 +116,18 @@ std::optional<Reader::Landing> Reader::FindLanding(const Jump& iJump) const {
   return best;
 }
 
+/// Whether what lies beyond a border goes back from there: below a tab a wall meets its underside, which stands out.
+bool Reader::ProtrudesAt(int iEdge, int iWall) const {
+  const double middle = (solid.edges[iEdge].first + solid.edges[iEdge].last) / 2;
+  return Across(iEdge, Across(iEdge, iWall), middle) * Outward(iWall, MiddleOf(iEdge)) < 0;
+}
+
 /// What hangs, of a border of a wall: no other wall goes on above it.
 bool Reader::IsHung(int iEdge, int iWall) const {
   const offsets::Edge& edge = solid.edges[iEdge];
   if (!edge.alive || edge.pole || edge.opens || edge.smooth) return false;
   const int beyond = Across(iEdge, iWall);
-  if (beyond < 0 || _roles[beyond].chain >= 0) return false;
+  if (beyond < 0 || _roles[beyond].chain >= 0 || !ProtrudesAt(iEdge, iWall)) return false;
   const double middle = (edge.first + edge.last) / 2;
   if (Across(iEdge, iWall, middle) * UpTo(iWall) > -.05) return false;
   const gp_Vec way = edge.guide->DN(middle, 1);
@@ -246,6 +254,105 @@ void Reader::FindOwnLines() {
   }
 }
 
+/// The wall becomes two, with these outer borders.
+void Reader::PartWall(const Jump& iJump, const offsets::Loop& iUpper, const offsets::Loop& iLower, int iSide) {
+  const int lower = int(solid.faces.size());
+  const gp_Pnt corner = solid.vertices[iJump.corner].from;
+  offsets::Face below = solid.faces[iJump.wall];
+  below.loops = {iLower}, below.shrunk = true;
+  for (const offsets::Use& use : iLower)
+    if (use.edge != iSide) std::ranges::replace(solid.edges[use.edge].faces, iJump.wall, lower);
+  offsets::Face& above = solid.faces[iJump.wall];
+  std::vector<offsets::Loop> upperLoops{iUpper};
+  const gp_Vec out = Level(Outward(iJump.riser, corner));
+  for (size_t l = 1; l < above.loops.size(); l++) {
+    const bool isBelow = gp_Vec(corner, MiddleOf(above.loops[l][0].edge)) * out > 0;
+    if (isBelow)
+      for (const offsets::Use& use : above.loops[l])
+        std::ranges::replace(solid.edges[use.edge].faces, iJump.wall, lower);
+    (isBelow ? below.loops : upperLoops).push_back(above.loops[l]);
+  }
+  above.loops = upperLoops, above.shrunk = true;
+  solid.faces.push_back(below);
+  _old.push_back(_old[iJump.wall]), _roles.push_back(_roles[iJump.wall]);
+}
+
+/// A tab that is flush with the wall stands on its riser, which goes on below.
+std::optional<Reader::Passage> Reader::FindPassage(const Jump& iJump, int iLanding, const gp_Pnt& iFoot) const {
+  for (const bool last : {false, true}) {
+    const int foot = End(iLanding, last);
+    if (solid.vertices[foot].from.Distance(iFoot) > kLevel || _stars[foot].edges.size() != 3) continue;
+    Passage passage{foot, iLanding, -1, -1};
+    for (const int edge : _stars[foot].edges) {
+      const auto& faces = solid.edges[edge].faces;
+      if (edge != iLanding && std::ranges::count(faces, iJump.riser))
+        (std::ranges::count(faces, iJump.wall) ? passage.below : passage.rim) = edge;
+    }
+    const auto isOn = [&](int edge) {
+      return std::ranges::any_of(solid.faces[iJump.riser].loops[0],
+                                 [&](const offsets::Use& use) { return use.edge == edge; });
+    };
+    if (passage.below >= 0 && passage.rim >= 0 && isOn(passage.below) && isOn(iJump.rising)) return passage;
+  }
+  return {};
+}
+
+/// The wall becomes two, and the riser one face round the tab: the border between both and the higher wall goes on past
+/// it.
+bool Reader::DivideBeside(const Jump& iJump, const Passage& iPassage) {
+  const int high = iPassage.foot, low = offsets::TwinOf(solid, high), side = int(solid.edges.size());
+  const gp_Pnt corner = solid.vertices[iJump.corner].from, foot = solid.vertices[high].from;
+  for (const int edge : {iPassage.landing, iPassage.rim}) {
+    auto& ends = solid.edges[edge].vertices;
+    ends[Root(ends[1]) == high] = low;
+  }
+  offsets::Loop loop = solid.faces[iJump.wall].loops[0];
+  std::ranges::rotate(loop,
+                      std::ranges::find_if(loop, [&](const offsets::Use& use) { return Start(use) == iJump.corner; }));
+  const auto middle = std::ranges::find_if(loop, [&](const offsets::Use& use) {
+    return use.edge == (iJump.risesFirst ? iPassage.below : iPassage.landing);
+  });
+  const offsets::Loop first(loop.begin(), middle), second(middle, loop.end());
+  offsets::Loop lowerLoop = iJump.risesFirst ? first : second;
+  lowerLoop.push_back({side, !iJump.risesFirst});
+
+  offsets::Edge cut;
+  cut.vertices = {iJump.corner, low}, cut.faces = {iJump.riser, int(solid.faces.size())};
+  cut.guide = new Geom_Line(corner, gp_Dir(gp_Vec(corner, foot))), cut.last = corner.Distance(foot);
+  cut.origins = {solid.faces[iJump.wall].old};
+  solid.edges.push_back(cut);
+  Prolong(iJump.rising, iJump.corner, high);
+
+  offsets::Face& riser = solid.faces[iJump.riser];
+  offsets::Loop& border = riser.loops[0];
+  const auto rising = std::ranges::find_if(border, [&](const offsets::Use& use) { return use.edge == iJump.rising; });
+  const bool comesDown = End(rising->edge, rising->forward) == high;
+  std::ranges::rotate(border, comesDown ? rising + 1 : rising);  // the rim comes first, or last
+  const auto below = std::ranges::find_if(border, [&](const offsets::Use& use) { return use.edge == iPassage.below; });
+  offsets::Loop rim = comesDown ? offsets::Loop(border.begin(), below) : offsets::Loop(below + 1, border.end());
+  border = comesDown ? offsets::Loop(below, border.end()) : offsets::Loop(border.begin(), below + 1);
+  rim.push_back({side, !comesDown});
+  riser.loops.push_back(rim);
+  riser.shrunk = true;
+  PartWall(iJump, iJump.risesFirst ? second : first, lowerLoop, side);
+  _divided.push_back({iJump.rising, side, -1, iJump.corner, high, low, foot});
+  stacks = true;  // the long border is in two pieces
+  FindStars();
+  return true;
+}
+
+/// The border between a wall and its riser reaches down to another vertex.
+void Reader::Prolong(int iRising, int iFrom, int iTo) {
+  offsets::Edge& rising = solid.edges[iRising];
+  const bool endsThere = End(iRising, true) == iFrom;
+  const gp_Pnt& foot = solid.vertices[iTo].from;
+  rising.vertices[endsThere] = iTo;
+  const gp_Pnt from = endsThere ? rising.guide->Value(rising.first) : foot,
+               to = endsThere ? foot : rising.guide->Value(rising.last);
+  rising.guide = new Geom_Line(from, gp_Dir(gp_Vec(from, to))), rising.first = 0, rising.last = from.Distance(to);
+  _isCut.insert(iRising);
+}
+
 /// The wall becomes two, and the riser goes on between them down to their lower border. As the part was that strip has
 /// no width: it gets one when the higher wall moves out farther than the lower one.
 bool Reader::Divide(const Jump& iJump) {
@@ -256,6 +363,8 @@ bool Reader::Divide(const Jump& iJump) {
   const gp_Vec up = UpTo(iJump.wall);
   const gp_Pnt foot = WithHeights({Probe(*_old[iJump.wall]), Probe(*_old[iJump.riser]), Probe(*_old[beyond])}, {},
                                   corner.Translated(up * -landing->depth));
+  if (const std::optional<Passage> passage = FindPassage(iJump, landing->edge, foot))
+    return DivideBeside(iJump, *passage);
   gp_Vec across = Outward(iJump.riser, foot).Crossed(Outward(beyond, foot));
   if (across.Magnitude() < 1e-3 || corner.Distance(foot) < kLevel) return false;
   if (across * Outward(iJump.wall, foot) > 0) across.Reverse();
@@ -263,7 +372,7 @@ bool Reader::Divide(const Jump& iJump) {
   const int rest = offsets::CutEdge(solid, landing->edge, landing->place), high = int(solid.vertices.size()) - 1;
   const int low = offsets::TwinOf(solid, high);
   for (const int end : {high, low}) solid.vertices[end].from = solid.vertices[end].to = foot;
-  _isCut.insert({landing->edge, rest, iJump.rising});
+  _isCut.insert({landing->edge, rest});
 
   // The border of the wall, from the corner round to it.
   offsets::Loop loop = solid.faces[iJump.wall].loops[0];
@@ -287,13 +396,8 @@ bool Reader::Divide(const Jump& iJump) {
   cut.guide = new Geom_Line(foot, gp_Dir(across)), cut.last = iJump.rise* _tan;
   solid.edges.push_back(cut);
 
-  // The border between the wall and its riser reaches down as far.
-  offsets::Edge& rising = solid.edges[iJump.rising];
   const bool endsThere = End(iJump.rising, true) == iJump.corner;
-  rising.vertices[endsThere] = high;
-  const gp_Pnt from = endsThere ? rising.guide->Value(rising.first) : foot,
-               to = endsThere ? foot : rising.guide->Value(rising.last);
-  rising.guide = new Geom_Line(from, gp_Dir(gp_Vec(from, to))), rising.first = 0, rising.last = from.Distance(to);
+  Prolong(iJump.rising, iJump.corner, high);
 
   // Between the places where the riser, and what lies below, had one corner they have two now.
   for (offsets::Loop& border : solid.faces[iJump.riser].loops)
@@ -314,24 +418,9 @@ bool Reader::Divide(const Jump& iJump) {
       break;
     }
 
-  offsets::Face below = solid.faces[iJump.wall];
-  below.loops = {lowerLoop}, below.shrunk = true;
-  for (const offsets::Use& use : lowerLoop)
-    if (use.edge != side) std::ranges::replace(solid.edges[use.edge].faces, iJump.wall, lower);
-  offsets::Face& above = solid.faces[iJump.wall];
-  std::vector<offsets::Loop> upperLoops{upperLoop};
-  const gp_Vec out = Level(Outward(iJump.riser, corner));
-  for (size_t l = 1; l < above.loops.size(); l++) {
-    const bool isBelow = gp_Vec(corner, MiddleOf(above.loops[l][0].edge)) * out > 0;
-    if (isBelow)
-      for (const offsets::Use& use : above.loops[l])
-        std::ranges::replace(solid.edges[use.edge].faces, iJump.wall, lower);
-    (isBelow ? below.loops : upperLoops).push_back(above.loops[l]);
-  }
-  above.loops = upperLoops, above.shrunk = true;
-  solid.faces.push_back(below);
-  _old.push_back(_old[iJump.wall]), _roles.push_back(_roles[iJump.wall]);
-  _divided.push_back({iJump.rising, side, step, iJump.corner, high, low});
+  PartWall(iJump, upperLoop, lowerLoop, side);
+  _divided.push_back(
+      {iJump.rising, side, step, iJump.corner, high, low, solid.edges[rest].guide->Value(solid.edges[rest].first)});
   FindStars();
   return true;
 }
@@ -355,40 +444,6 @@ bool Reader::GoesOnBesideLedge(int iEdge) const {
     const std::vector<int>& around = _stars[End(iEdge, last)].faces;
     return around.size() > 3 && std::ranges::any_of(around, [&](int face) { return _roles[face].chain < 0; });
   });
-}
-
-/// Two walls of one plane become one face. False: they have more than this border in common.
-bool Reader::Merge(int iEdge) {
-  const auto [kept, gone] = solid.edges[iEdge].faces;
-  std::array<std::pair<size_t, size_t>, 2> places;
-  for (const int side : {0, 1})
-    for (size_t l = 0; l < solid.faces[side ? gone : kept].loops.size(); l++) {
-      const offsets::Loop& loop = solid.faces[side ? gone : kept].loops[l];
-      for (size_t k = 0; k < loop.size(); k++) {
-        if (loop[k].edge == iEdge)
-          places[side] = {l, k};
-        else if (Across(loop[k].edge, side ? gone : kept) == (side ? kept : gone))
-          return false;
-      }
-    }
-  if (places[0].first || places[1].first) return false;  // one lies within the other
-  offsets::Face &face = solid.faces[kept], &other = solid.faces[gone];
-  for (const offsets::Loop& loop : other.loops)
-    for (const offsets::Use& use : loop) std::ranges::replace(solid.edges[use.edge].faces, gone, kept);
-  std::ranges::rotate(face.loops[0], face.loops[0].begin() + std::ptrdiff_t(places[0].second));
-  std::ranges::rotate(other.loops[0], other.loops[0].begin() + std::ptrdiff_t(places[1].second));
-  face.loops[0].erase(face.loops[0].begin());
-  face.loops[0].insert(face.loops[0].end(), other.loops[0].begin() + 1, other.loops[0].end());
-  face.loops.insert(face.loops.end(), other.loops.begin() + 1, other.loops.end());
-  face.joined.push_back(other.old);
-  face.joined.insert(face.joined.end(), other.joined.begin(), other.joined.end());
-  face.shrunk = true;
-  other.alive = solid.edges[iEdge].alive = false;
-  solid.edges[iEdge].pole = true;  // has no course that anybody could ask for
-  other.loops.clear();
-  _roles[gone] = {};
-  FindStars();
-  return true;
 }
 
 void Reader::DivideWalls() {

@@ -48,10 +48,19 @@ class Reader : public Walls {
   std::optional<Jump> FindJump(int iWall, const std::set<int>& iTried) const;
   std::optional<Jump> FindBend(int iWall, const std::set<int>& iTried) const;
   std::optional<Landing> FindLanding(const Jump& iJump) const;
+  /// Where the riser goes on below a tab: a vertex, and the edges there of the tab, of both its wall and its riser, and
+  /// between tab and riser.
+  struct Passage {
+    int foot, landing, below, rim;
+  };
+  std::optional<Passage> FindPassage(const Jump& iJump, int iLanding, const gp_Pnt& iFoot) const;
   bool Divide(const Jump& iJump);
+  bool DivideBeside(const Jump& iJump, const Passage& iPassage);
+  void PartWall(const Jump& iJump, const offsets::Loop& iUpper, const offsets::Loop& iLower, int iSide);
+  void Prolong(int iRising, int iFrom, int iTo);
   bool DivideAtBend(const Jump& iBend);
   bool GoesOnBesideLedge(int iEdge) const;
-  bool Merge(int iEdge);
+  bool ProtrudesAt(int iEdge, int iWall) const;
   bool IsHung(int iEdge, int iWall) const;
   bool IsLevel(int iEdge) const;
   bool IsAlone(int iWall, const offsets::Loop& iLoop) const;

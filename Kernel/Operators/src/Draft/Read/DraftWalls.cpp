@@ -286,4 +286,38 @@ std::vector<int> Walls::FindBeyondLedges(int iChain) const {
   return {beyond.begin(), beyond.end()};
 }
 
+/// Two walls of one plane become one face. False: they have more than this border in common.
+bool Walls::Merge(int iEdge) {
+  const auto [kept, gone] = solid.edges[iEdge].faces;
+  std::array<std::pair<size_t, size_t>, 2> places;
+  for (const int side : {0, 1})
+    for (size_t l = 0; l < solid.faces[side ? gone : kept].loops.size(); l++) {
+      const offsets::Loop& loop = solid.faces[side ? gone : kept].loops[l];
+      for (size_t k = 0; k < loop.size(); k++) {
+        if (loop[k].edge == iEdge)
+          places[side] = {l, k};
+        else if (Across(loop[k].edge, side ? gone : kept) == (side ? kept : gone))
+          return false;
+      }
+    }
+  if (places[0].first || places[1].first) return false;  // one lies within the other
+  offsets::Face &face = solid.faces[kept], &other = solid.faces[gone];
+  for (const offsets::Loop& loop : other.loops)
+    for (const offsets::Use& use : loop) std::ranges::replace(solid.edges[use.edge].faces, gone, kept);
+  std::ranges::rotate(face.loops[0], face.loops[0].begin() + std::ptrdiff_t(places[0].second));
+  std::ranges::rotate(other.loops[0], other.loops[0].begin() + std::ptrdiff_t(places[1].second));
+  face.loops[0].erase(face.loops[0].begin());
+  face.loops[0].insert(face.loops[0].end(), other.loops[0].begin() + 1, other.loops[0].end());
+  face.loops.insert(face.loops.end(), other.loops.begin() + 1, other.loops.end());
+  if (!other.old.IsSame(face.old)) face.joined.push_back(other.old);
+  face.joined.insert(face.joined.end(), other.joined.begin(), other.joined.end());
+  face.shrunk = true;
+  other.alive = solid.edges[iEdge].alive = false;
+  solid.edges[iEdge].pole = true;  // has no course that anybody could ask for
+  other.loops.clear();
+  _roles[gone] = {};
+  FindStars();
+  return true;
+}
+
 }  // namespace drafts

@@ -155,9 +155,11 @@ class Walls : public OldShape {
 
   /// Of a wall into an upper and a lower one, with what joins them.
   struct Division {
-    int rising, side, step;  // edges: of the riser beside both walls, and below
+    int rising, side, step;  // edges: of the riser beside both walls, and below; -1: it goes on there
     int corner, high, low;   // vertices
+    gp_Pnt landing;          // where the border below was cut
   };
+  bool Merge(int iEdge);
   Terms _terms;
   double _tan, _sin, _cos;
   std::vector<Role> _roles;
