@@ -13,6 +13,7 @@
 
 #include "AutoBase/CheckData.h"
 #include "Base/Configuration.h"
+#include "Base/Trace.h"
 #include "Geometry/Surfaces.h"
 #include "Harness/Record.h"
 #include "Maths/Boxes.h"
@@ -1736,4 +1737,24 @@ TEST(AutoFillet, FacesToRemoveMayLeaveNoEdge) {
     EXPECT_NEAR(Measures::Volume(result), 4 * M_PI / 3 * 1000, 1e-2);
     EXPECT_TRUE(JournalIsComplete({slice}, result, &run.journal));
   }
+}
+
+// A part that is smooth all over, but for a round that goes and comes back smaller: with no edge to count there is no
+// score.
+TEST(AutoFillet, NoScoreWithoutSharpEdges) {
+  OneRun run;
+  QORBody* const cylinder = Shapes::Cylinder(&run.factory, 10, 10);
+  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, cylinder, 2, 2));
+  const std::unique_ptr<QORTopOperator> owner(std::move(run.operation));
+  QORVUXJournalList journal;
+  QORTopAutoFillet* const again = QORCreateTopAutoFillet(&run.factory, {nullptr, &journal}, rounded, 1, 1);
+  const double middle = 8 + std::sqrt(2);  // of the upper round
+  again->AddRemoveFace(Shapes::FaceAt(rounded, {middle, 0, middle}));
+  QORVUXOutput told("", 3);
+  QORVUXOutput* const former = QORVUXOutput::SetCurrent(&told);
+  run.Result(again);
+  QORVUXOutput::SetCurrent(former);
+  const std::string text = told.Get();
+  EXPECT_NE(text.find("SharpEdges in input = 0"), std::string::npos) << text;
+  EXPECT_EQ(text.find("score"), std::string::npos) << text;
 }

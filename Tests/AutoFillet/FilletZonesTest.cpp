@@ -25,6 +25,7 @@
 #include "Support/RidgedShapes.h"
 #include "Support/Shapes.h"
 #include "Support/TubePiece.h"
+#include "Support/Warnings.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 
@@ -1248,4 +1249,16 @@ TEST(FilletZones, EdgesThatAreConvexInPartAreNamed) {
     EXPECT_EQ(places[1]->GetEdges().Size(), 1);
     messages[1]->Release();
   }
+}
+
+// A bore so near to an edge that both fillets cross in two pieces: where no narrow blend fits the edge between them
+// stays sharp, and is named.
+TEST(FilletZones, CrossingsWithoutABlendAreNamed) {
+  OneRun run;
+  QORBody* const solid = Shapes::Combined(&run.factory, kCut, Shapes::Box(&run.factory, 20, 20, 10),
+                                          Shapes::Cylinder(&run.factory, 3, 30, {10, 5, -5}));
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2);
+  fillet->ForceAutoFilletV1();
+  EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
+  EXPECT_EQ(WarningsOf(*fillet), Warnings{std::string(QORAutoSharpEdgeLeft)});
 }

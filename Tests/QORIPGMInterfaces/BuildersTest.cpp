@@ -12,6 +12,7 @@
 #include "Base/Configuration.h"
 #include "Base/Stream.h"
 #include "Base/StreamFactory.h"
+#include "Base/Trace.h"
 #include "Harness/Record.h"
 #include "Maths/PointSets.h"
 #include "Meshes/PolyMesh.h"
@@ -518,6 +519,24 @@ TEST(StreamFactories, NameAllThatCanBeReplayed) {
     EXPECT_EQ(creator->CreateInstance(&made), E_OUTOFMEMORY);
     EXPECT_EQ(made, nullptr);
     creator->Release();
+  }
+}
+
+// What a recorded run has made comes through its interface: the same fillet again is alike, and a wider one is not.
+TEST_F(Builders, FilletsAreComparedWithRecordedOnes) {
+  QORBody* const box = Box();
+  QORBody* const rounded = Result(QORCreateTopQWTAutoFillet(&factory, data, box, 1, 1));
+  const std::unique_ptr<QORTopOperator> owner(std::move(operation));
+  auto* const history = new QORVUXJournalList;
+  journal.Duplicate(history);
+  const QORVar<QORIPGMTopCheckJournal> recorded =
+      Kept(QORInterfaceOf<QORIPGMTopCheckJournal>(new QORTopCheckJournal(&factory, rounded, history)));
+  for (const double radius : {1., 2.}) {
+    QORVUXJournalList own;
+    QORTopAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&factory, {nullptr, &own}, box, radius, radius);
+    Result(fillet);
+    QORVUXOutput told("", 3);
+    EXPECT_EQ(fillet->ValidateTopOutput(recorded, told) != 0, radius == 1) << told.Get();
   }
 }
 
