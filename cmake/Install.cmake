@@ -23,6 +23,15 @@ target_include_directories(HalvoBase PUBLIC $<INSTALL_INTERFACE:${headers}>)
 set_target_properties(${libraries} PROPERTIES VERSION ${PROJECT_VERSION} SOVERSION ${HALVO_ABI} INSTALL_RPATH "$ORIGIN")
 install(TARGETS Halvo ${libraries} EXPORT HalvoTargets)
 
+# Under this name programs that replay records open the library of an operator: it brings all of them along.
+file(WRITE ${CMAKE_BINARY_DIR}/empty/QORHalvo.cpp "// This library only needs others.\n")
+add_library(QORHalvo SHARED ${CMAKE_BINARY_DIR}/empty/QORHalvo.cpp)
+target_link_options(QORHalvo PRIVATE -Wl,--no-as-needed)
+target_link_libraries(QORHalvo PRIVATE ${modules})
+set_target_properties(QORHalvo PROPERTIES INSTALL_RPATH "$ORIGIN")
+set_target_properties(HalvoBase PROPERTIES BUILD_RPATH "$ORIGIN")  # it opens the other one, also before they are installed
+install(TARGETS QORHalvo)
+
 set(bridge ${headers}-occt)
 install(FILES Kernel/Topology/Occt/OcctBridge.h Kernel/Topology/Occt/ShapeHistory.h DESTINATION ${bridge}/Topology)
 install(FILES Kernel/Base/Occt/OcctGuard.h DESTINATION ${bridge}/Base)

@@ -27,6 +27,7 @@ class QORFlattener {
   virtual int ApplyCorrectionRatio(double iRatio, double& oLeast, double& oMost, double& oMean);
   virtual int DistributeDistortion(double iShare, double& oLeast, double& oMost, double& oMean);
   virtual void AcceptInternalBoundarie(unsigned char) {}
+  virtual void KeepApart() {}
   virtual int SetStrain(double* iWeights, int iAngleWithSize, int iNoScaling);
 };
 
@@ -51,6 +52,7 @@ class QORFlattenerParamStrategy : public QORFlattener {
   int ApplyCorrectionRatio(double iRatio, double& oLeast, double& oMost, double& oMean) override;
   int DistributeDistortion(double iShare, double& oLeast, double& oMost, double& oMean) override;
   void AcceptInternalBoundarie(unsigned char iOpen) override { _ParamOperator.AcceptInternalBoundarie(iOpen); }
+  void KeepApart() override { _ParamOperator.KeepApart(); }
   int SetStrain(double* iWeights, int iAngleWithSize, int iNoScaling) override;
 
  private:

@@ -178,7 +178,8 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void KeepTearsForStrain(double iShare);
   void ApplyConstraints();
   void Flatten();
-  bool FillHoles();
+  bool AvoidCrossing();
+  bool TakeIfFree(std::unique_ptr<QORFlattener> iOther);
   void SaveFlattening() const;
   void RunARAP();
   std::vector<int> GetVerticesToStraighten() const;

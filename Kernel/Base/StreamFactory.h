@@ -15,7 +15,7 @@ class QORExport QORHalvoOpStreamFactory : public QORExtVUXReplay {
   static QORMetaClass* MetaObject();
   QORMetaClass* GetMetaObject() const override { return MetaObject(); }
   long GetSharedlibOfOperator(const char* iOperator, char*& oLibrary) override;
-  long GetAvailableOperators(QORListValQORString& ioOperators) override;  // appends all that can be loaded
+  long GetAvailableOperators(QORListValQORString& ioOperators) override;  // appends 16, loaded or not
 };
 
 /// Makes factories for those who know only their name.

@@ -29,6 +29,8 @@ class QORExport QORParamOperator {
   virtual ~QORParamOperator();
 
   void AcceptInternalBoundarie(unsigned char iOpen) { _holesOpen = iOpen; }  // preset: holes keep their shape, too
+  /// No part may come to lie on another one: such a mesh, as of a deep bag, is strained more instead. Holes are open.
+  void KeepApart() { _isApart = true; }
   /// Lengths on the surface itself, from each corner of each triangle to its next; preset: the straight distances,
   /// which are a little shorter. Copied.
   void SetSides(const double* iPerCorner) { _sides.assign(iPerCorner, iPerCorner + 3 * _nbTriangles); }
@@ -64,7 +66,7 @@ class QORExport QORParamOperator {
   const int* _corners;
   const double* _xyz;
   int _nbTriangles, _nbVertices;
-  bool _holesOpen = false;
+  bool _holesOpen = false, _isApart = false;
   std::vector<double> _weights;  // by triangle
   std::vector<double> _sides;    // by corner
   std::vector<int> _pinned;

@@ -142,7 +142,8 @@ class QORExport QORSkinOperator : public QORTopSkin {
 QORExport QORBody* QORCreateCircularBody(QORGeoFactory* iFactory, const QORMathPoint& iCentre, QORPlane* iPlane,
                                          double iRadius, const QORTopData& iData, int = 0);
 
-/// A solid box in any position, from one corner and its three neighbours.
+/// A solid box in any position, from one corner and its three neighbours: all four are places. Others than a box's are
+/// refused.
 class QORExport QORSolidCuboid : public QORTopOperator {
   QORVUXDeclareMetaClass(QORSolidCuboid);
 

@@ -313,7 +313,8 @@ TEST(ExpansionPiecesTest, TellsWhatHasNoDrawing) {
     QORSoftwareConfiguration* configuration;
     const char* key;
   } hulls[] = {{{{2000, 1000, 0}, {2000, 800, 0}}, QORPI / 2, nullptr, QORExpansionAcross},
-               {platings[2].profile, QORPI / 2, &older, QORExpansionAcross},  // was not cut there
+               {platings[2].profile, QORPI / 2, &older, QORExpansionAcross},              // was not cut there
+               {{{0, 1000, 0}, {0.2, 1000, 0}}, QORPI / 2, nullptr, QORExpansionFailed},  // all in one girth
                {platings[0].profile, 2 * QORPI, nullptr, QORUnfoldCrossesItself}};
   for (const auto& [profile, angle, configuration, key] : hulls) {
     QORBody* const plating = Shapes::TurnedSheet(&factory, profile, {1, 0, 0}, angle);

@@ -122,6 +122,32 @@ TEST_F(UnfoldTest, BentSheetKeepsItsFacesAndItsHole) {
   EXPECT_NEAR(LengthOfImage(shell, {-5, 10, -10}), 10 * QORPI, 1e-3);
 }
 
+// The hole, a circle of radius 5, goes straight from each vertex of the mesh on its border to the next.
+TEST_F(UnfoldTest, EdgesMayLeadStraightFromPointToPoint) {
+  const char* const variable = "QORTopFrfShellUnfold_PolyLineOutput";
+  QORBody* const plate = Shapes::RectangleWithHole(&factory);
+  setenv(variable, "1", 1);
+  QORBody* const flat = Run(plate);
+  unsetenv(variable);
+  int triangles, vertices;
+  unfold->GetMeshSize(triangles, vertices);
+  std::vector<double> folded(3 * size_t(vertices));
+  unfold->GetFlatteningMeshData(nullptr, nullptr, folded.data(), nullptr, nullptr, nullptr);
+  const QORMathPoint middle = Measures::Middle(plate);
+  std::vector<double> angles;
+  for (int v = 0; v < vertices; v++) {
+    const double* const place = &folded[3 * size_t(v)];
+    if (std::abs(std::hypot(place[0] - middle[0], place[1] - middle[1]) - 5) < 1e-6)
+      angles.push_back(std::atan2(place[1] - middle[1], place[0] - middle[0]));
+  }
+  std::sort(angles.begin(), angles.end());
+  double chords = 0;
+  for (size_t i = 0; i < angles.size(); i++)
+    chords += 10 * std::sin((i ? angles[i] - angles[i - 1] : angles[0] - angles.back() + 2 * QORPI) / 2);
+  EXPECT_NEAR(Measures::Length(flat), 4 * 20 + chords, 1e-4);
+  EXPECT_LT(Measures::Length(flat), 4 * 20 + 10 * QORPI - 1e-3);  // shorter than with the circle
+}
+
 TEST_F(UnfoldTest, CubeCornerMustBeTorn) {
   QORBody* const shell = Corner();
   EXPECT_EQ(KeyOf(shell), std::string(QORUnfoldClosedCorner));

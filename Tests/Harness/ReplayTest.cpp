@@ -67,6 +67,13 @@ TEST_F(Replay, GivesTheSameAgain) {
   EXPECT_NEAR(run.size, 12 * 12 + 4 * 12 * 11, 1e-6);
 }
 
+// This program links no module: the library of the operator is loaded when the case asks for it.
+TEST_F(Replay, LoadsTheLibraryOfAnOperator) {
+  QORReplayedRun run;
+  EXPECT_EQ(Play(HALVO_SOURCES "/Cases/AutoDraftOnParting.case", &run), 0) << run.message;
+  EXPECT_EQ(run.id, "TopAutoDraft");
+}
+
 TEST_F(Replay, RunsInAnotherSize) {
   const std::string file = RecordOffset("offset.case", 1);
   WriteFile(Path("ScaleRatio"), "2");

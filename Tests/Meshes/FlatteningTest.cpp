@@ -81,8 +81,9 @@ TEST(Flattening, DevelopableMeshesKeepTheirLengths) {
 TEST(Flattening, DeepBagsOpenOut) {
   // A tube of radius 1 with a floor. Rings at depth z on circles of radius √(1 + 2 z) would keep all areas: as wide as
   // that and as narrow as its inverse is no triangle.
+  // At a depth of 60 the floor would lie within 1e-26 of a point on the circle from which the way starts.
   constexpr int Around = 24;
-  constexpr double Side = 2 * M_PI / Around, Depth = 20;
+  constexpr double Side = 2 * M_PI / Around, Depth = 60;
   std::vector<double> xyz = {0, 0, 0};
   std::vector<int> corners;
   int last = 1 - Around;
@@ -107,6 +108,46 @@ TEST(Flattening, DeepBagsOpenOut) {
   const double widest = std::sqrt(1 + 2 * Depth);
   EXPECT_LT(most, widest);
   EXPECT_GT(least, 1 / widest);
+}
+
+// A ramp that winds by five quarters of a turn, 9 to 10 from its axis. Laid flat by itself, its ends would lie on each
+// other.
+TEST(Flattening, PartsCanBeKeptApart) {
+  constexpr int kSteps = 150;
+  std::vector<double> xyz;
+  std::vector<int> corners;
+  for (int i = 0; i <= kSteps; i++)
+    for (const double radius : {9.0, 9.5, 10.0}) {
+      const double angle = 2.5 * M_PI * i / kSteps;
+      xyz.insert(xyz.end(), {radius * std::cos(angle), radius * std::sin(angle), 0.01 * angle});
+      const int own = int(xyz.size() / 3) - 1;
+      if (i && radius > 9) corners.insert(corners.end(), {own - 4, own - 3, own, own - 4, own, own - 1});
+    }
+  const int nbTriangles = int(corners.size() / 3);
+  for (const bool isApart : {false, true}) {
+    QORParamOperator flat(corners.data(), nullptr, xyz.data(), nbTriangles, int(xyz.size() / 3));
+    if (isApart) flat.KeepApart();
+    ASSERT_EQ(flat.Run(), 0);
+    double u[3], v[3], least, most, mean;
+    int inside = 0;  // corners of the first eighth of the ramp in triangles of its last one
+    for (int vertex = 0; vertex < 3 * kSteps / 8; vertex++)
+      for (int t = nbTriangles * 7 / 8; t < nbTriangles; t++) {
+        double x, y;
+        flat.GetUVforVertex(vertex, x, y);
+        bool isIn = true;
+        for (int k = 0; k < 3; k++) flat.GetUVforVertex(corners[3 * t + k], u[k], v[k]);
+        for (int k = 0; k < 3; k++) {
+          const int next = (k + 1) % 3;
+          isIn = isIn && (u[next] - u[k]) * (y - v[k]) - (v[next] - v[k]) * (x - u[k]) > 0;
+        }
+        inside += isIn;
+      }
+    EXPECT_EQ(inside == 0, isApart);
+    ASSERT_EQ(flat.ApplyCorrectionRatio(1, least, most, mean), 1);
+    // To pass each other the ends must part by 1 over a turn of 60: a few hundredths of strain, on either side.
+    EXPECT_LT(most, isApart ? 1.1 : 1.001);
+    EXPECT_GT(least, isApart ? 0.9 : 0.999);
+  }
 }
 
 TEST(Flattening, StrainCanBeSpread) {

@@ -95,6 +95,8 @@ TEST(Primitives, ACuboidInAnyPosition) {
   }
   QORSolidCuboid flat(&factory, QORTopData(), o, a, b, {1, 2, 2});
   EXPECT_THROW(flat.Run(), QORError*);
+  QORSolidCuboid moved(&factory, QORTopData(), {0, 0, 0.5}, a, b, c);  // one corner alone: it would be skewed
+  EXPECT_THROW(moved.Run(), QORError*);
 }
 
 TEST(Primitives, LinesFromPoints) {

@@ -71,3 +71,12 @@ run(${CMAKE_COMMAND} -E chdir ${skin} ${skin}/build/skin part.stp)
 if(NOT text MATCHES "8 of 10 faces\n$" OR NOT EXISTS ${skin}/skin.png)
   message(FATAL_ERROR "The program for CAD files does not do what the README says: ${text}")
 endif()
+
+set(middle ${work}/program/middle)
+run(${CMAKE_COMMAND} -S ${middle} -B ${middle}/build -DCMAKE_PREFIX_PATH=${work}/halvo)
+run(${CMAKE_COMMAND} --build ${middle}/build --parallel 2)
+run(${middle}/build/middle ${skin}/part.stp ${middle}/middle.stp)
+if(NOT text MATCHES "10 mm thick at \\([0-9.]+, 5, [0-9.]+\\)\n")
+  message(FATAL_ERROR "The program for mid-surfaces does not do what the README says: ${text}")
+endif()
+run(${skin}/build/skin ${middle}/middle.stp)  # it is a part again

@@ -484,7 +484,7 @@ TEST_F(Builders, AStreamFactoryRebuildsARecordedRun) {
   fillet->Release();
 }
 
-TEST(StreamFactories, NameAllThatCanBeReplayed) {
+TEST(StreamFactories, NameTheirOperators) {
   struct Known {
     const char *factory, *creator;
     std::vector<const char*> ids;
@@ -492,7 +492,10 @@ TEST(StreamFactories, NameAllThatCanBeReplayed) {
   for (const Known& known :
        {Known{"QORHalvoOpStreamFactory",
               "QORHalvoOpStreamFactoryCreate",
-              {"TopAutoFillet", "WallThickness3D", "TopFilletAssistant", "QORAMSOffsetConstrainerOpe"}},
+              {"TopAutoFillet", "TopSingleAutoFillet", "TopMetaAutoFillet", "TopAutoFilletOnPlies", "TopAutoDraft",
+               "FilletWithBlend", "QORTopAutoParallelVUXReplay", "QORTopAutoParallel", "HybridVariableOffset",
+               "HVOConstraintsComputer", "HVOSplit", "FuzzySurfaceOffset", "FuzzySimplify", "AutoMidSurfaceOpe",
+               "QORTopFacesMapInSimilarBodies", "QORMidSurfaceJunctionSolver"}},
         Known{"QORUnFoldedAeroStreamFactory",
               "QORUnFoldedAeroStreamFactoryCreate",
               {"UnFoldedAeroOperator", "CompensationOperator", "ProjectionWireWire"}}}) {
@@ -504,12 +507,10 @@ TEST(StreamFactories, NameAllThatCanBeReplayed) {
     ASSERT_EQ(creator->CreateInstance(&made), S_OK);
     auto* const factory = static_cast<QORExtVUXReplay*>(made);
     QORListValQORString ids;
-    factory->GetAvailableOperators(ids);
-    for (const char* id : known.ids) {
-      int times = 0;
-      for (int i = 1; i <= ids.Size(); i++) times += ids[i] == id;
-      EXPECT_EQ(times, 1) << id;
-    }
+    for (int round = 0; round < 2; round++) factory->GetAvailableOperators(ids);  // appends
+    const int count = int(known.ids.size());
+    ASSERT_EQ(ids.Size(), 2 * count);
+    for (int i = 0; i < 2 * count; i++) EXPECT_TRUE(ids[i + 1] == known.ids[size_t(i % count)]) << i;
     char* library = nullptr;
     factory->GetSharedlibOfOperator(known.ids[0], library);
     EXPECT_STREQ(library, "QORHalvo");

@@ -59,7 +59,7 @@ bool QORIsOperatorId(const char* iOperator) {
 }
 
 // The identifier comes from a file: it chooses among the functions that are exported as loaders, nothing else. The
-// library is named by the factory that knows it, never by the file.
+// library is named by the factory, never by the file.
 QORVUXOperator* QORExtVUXReplay::MakeOperator(QORVUXStream& ioStream, const char* iOperator, short iLevel,
                                               short iVersion) {
   if (!QORIsOperatorId(iOperator)) return nullptr;
@@ -68,17 +68,10 @@ QORVUXOperator* QORExtVUXReplay::MakeOperator(QORVUXStream& ioStream, const char
     return known(ioStream, iLevel, iVersion);
   const std::string function = std::string("QORLoad") + iOperator;
   void* found = QORGetFunctionAddress(nullptr, function.c_str());
-  if (!found) {
-    struct Release {
-      void operator()(QORBaseUnknown* iObject) const { iObject->Release(); }
-    };
-    const std::unique_ptr<QORBaseUnknown, Release> known(QORFillDictionary::Create("QORIVUXStreamFactory", nullptr));
-    char* library = nullptr;
-    if (auto* factory = dynamic_cast<QORExtVUXReplay*>(known.get());
-        factory && SUCCEEDED(factory->GetSharedlibOfOperator(iOperator, library)) && library)
-      found = QORGetFunctionAddress(library, function.c_str());
-    delete[] library;
-  }
+  char* library = nullptr;
+  if (!found && SUCCEEDED(GetSharedlibOfOperator(iOperator, library)) && library)
+    found = QORGetFunctionAddress(library, function.c_str());
+  delete[] library;
   if (!found) return nullptr;
   return reinterpret_cast<QORVUXOperator* (*)(QORVUXStream&, short, short)>(found)(ioStream, iLevel, iVersion);
 }

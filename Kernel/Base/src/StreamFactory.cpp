@@ -1,8 +1,6 @@
 #include "Base/StreamFactory.h"
 
-#include <algorithm>
 #include <cstring>
-#include <iterator>
 
 QORMetaClass* QORCreateInstanceMetaObject() {
   static QORMetaClass* slot = nullptr;
@@ -28,30 +26,12 @@ long QORHalvoOpStreamFactory::GetSharedlibOfOperator(const char* iOperator, char
 }
 
 long QORHalvoOpStreamFactory::GetAvailableOperators(QORListValQORString& ioOperators) {
-  // Old programs know these by their place.
-  static constexpr const char* first[] = {"TopAutoFillet",
-                                          "TopSingleAutoFillet",
-                                          "TopMetaAutoFillet",
-                                          "TopAutoFilletOnPlies",
-                                          "TopAutoDraft",
-                                          "FilletWithBlend",
-                                          "QORTopAutoParallelVUXReplay",
-                                          "QORTopAutoParallel",
-                                          "HybridVariableOffset",
-                                          "HVOConstraintsComputer",
-                                          "HVOSplit",
-                                          "FuzzySurfaceOffset",
-                                          "FuzzySimplify",
-                                          "AutoMidSurfaceOpe",
-                                          "QORTopFacesMapInSimilarBodies",
-                                          "QORMidSurfaceJunctionSolver"};
-  for (const char* id : first)
-    if (QORReplayLoader::Find(id)) ioOperators.Append(id);
-  QORListValQORString loaded;
-  QORReplayLoader::GetOperators(loaded);
-  for (int i = 1; i <= loaded.Size(); i++)
-    if (std::none_of(std::begin(first), std::end(first), [&](const char* id) { return loaded[i] == id; }))
-      ioOperators.Append(loaded[i]);
+  for (const char* id :
+       {"TopAutoFillet", "TopSingleAutoFillet", "TopMetaAutoFillet", "TopAutoFilletOnPlies", "TopAutoDraft",
+        "FilletWithBlend", "QORTopAutoParallelVUXReplay", "QORTopAutoParallel", "HybridVariableOffset",
+        "HVOConstraintsComputer", "HVOSplit", "FuzzySurfaceOffset", "FuzzySimplify", "AutoMidSurfaceOpe",
+        "QORTopFacesMapInSimilarBodies", "QORMidSurfaceJunctionSolver"})
+    ioOperators.Append(id);
   return S_OK;
 }
 

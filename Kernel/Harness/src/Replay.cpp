@@ -7,6 +7,7 @@
 #include "Base/Configuration.h"
 #include "Base/Error.h"
 #include "Base/Stream.h"
+#include "Base/StreamFactory.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Harness/Comparisons.h"
@@ -29,7 +30,7 @@ struct Replay {
     void operator()(QORBaseUnknown* iObject) const { iObject->Release(); }
   };
   QORGeoFactory* factory = nullptr;
-  std::unique_ptr<QORExtVUXReplay, Release> tools{new QORExtVUXReplay};
+  std::unique_ptr<QORExtVUXReplay, Release> tools{new QORHalvoOpStreamFactory};
   std::unique_ptr<QORVUXOperator> operation;
   QORTopData data;
 

@@ -6,9 +6,11 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "Base/Error.h"
 #include "Meshes/ShapePicture.h"
 
 static TopoDS_Shape Read(const std::string& iPath) {
+  VUXTkCompatCtx::CatchSignals();  // damaged files may crash the reader
   TopoDS_Shape shape;
   if (iPath.ends_with(".stp") || iPath.ends_with(".step")) {
     STEPControl_Reader reader;

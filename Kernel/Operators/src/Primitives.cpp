@@ -264,6 +264,11 @@ int QORSolidCuboid::RunOperator() {
     const double whole = x.Magnitude() * y.Magnitude() * z.Magnitude();
     if (!(std::abs((x ^ y) * z) >= std::max(1e-9, 2e-6 * whole)))  // nor do corners that are no numbers
       throw Standard_Failure("these corners span no volume");
+    const auto skewOf = [](const gp_Vec& a, const gp_Vec& b) {  // by how much the shorter side ends beside a box's
+      return std::abs(a * b) / std::max(a.Magnitude(), b.Magnitude());
+    };
+    if (std::max({skewOf(x, y), skewOf(y, z), skewOf(z, x)}) > GetFactory()->GetResolution())
+      throw Standard_Failure("these corners are no box's: its neighbours must lie square to each other from the first");
     TopoDS_Shape edge = BRepBuilderAPI_MakeEdge(corner, corner.Translated(x)).Edge();
     TopoDS_Shape base = skins::SweptShape(GetFactory(), edge, {}, skins::SweepWay::Straight(y)).shape;
     return {skins::SweptShape(GetFactory(), base, {}, skins::SweepWay::Straight(z)).shape, {}, {}};

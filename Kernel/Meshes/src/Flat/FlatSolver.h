@@ -25,7 +25,8 @@ class QORFlatSolver {
   /// it. False when it turns triangles over.
   bool KeepAngles(std::vector<Point>& oFlat, int iFirst, int iSecond);
   /// From a flat state without overturned triangles to the one with the least energy.
-  void Relax(std::vector<Point>& ioFlat, const std::vector<Pin>& iPins = {}, double iStiffness = 0);
+  void Relax(std::vector<Point>& ioFlat, const std::vector<Pin>& iPins = {}, double iStiffness = 0,
+             int iMostSteps = 200);
   /// From there on to one with less strain on average and less where it is worst, though more in the sum of squares.
   void Settle(std::vector<Point>& ioFlat, const std::vector<Pin>& iPins = {}, double iStiffness = 0);
   /// Factors on top of the areas; a larger one keeps its triangle closer to its shape.

@@ -5,6 +5,8 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <memory>
+#include <new>
 
 static RTCDevice Device() {
   // It asks for large pages first. Where there are none, that leaves the mark of a failed allocation on the thread, for
@@ -12,22 +14,33 @@ static RTCDevice Device() {
   static RTCDevice device = [] {
     const int before = errno;
     RTCDevice made = rtcNewDevice(nullptr);
-    if (made) errno = before;
+    if (!made) throw std::bad_alloc();
+    errno = before;
     return made;
   }();
   return device;
 }
 
+/// It raises nothing, but remembers for each thread what went wrong. With calls as below that is a lack of memory.
+static void CheckMemory() {
+  if (rtcGetDeviceError(Device()) != RTC_ERROR_NONE) throw std::bad_alloc();
+}
+
 QORRayFinder::QORRayFinder(const std::vector<QORTriangleTree::Triangle>& iTriangles, const QORMathPoint& iMiddle,
                            double iSize)
-    : _scene(rtcNewScene(Device())), _margin(2e-7 * iSize) {
-  rtcSetSceneFlags(_scene, RTC_SCENE_FLAG_ROBUST);
-  RTCGeometry geometry = rtcNewGeometry(Device(), RTC_GEOMETRY_TYPE_TRIANGLE);
+    : _scene(nullptr), _margin(2e-7 * iSize) {
+  std::unique_ptr<RTCSceneTy, decltype(&rtcReleaseScene)> scene(rtcNewScene(Device()), &rtcReleaseScene);
+  const std::unique_ptr<RTCGeometryTy, decltype(&rtcReleaseGeometry)> owner(
+      rtcNewGeometry(Device(), RTC_GEOMETRY_TYPE_TRIANGLE), &rtcReleaseGeometry);
+  CheckMemory();
+  RTCGeometry const geometry = owner.get();
+  rtcSetSceneFlags(scene.get(), RTC_SCENE_FLAG_ROBUST);
   const size_t count = iTriangles.size();
   auto* points = static_cast<float*>(
       rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_VERTEX, 0, RTC_FORMAT_FLOAT3, 3 * sizeof(float), 3 * count));
   auto* corners = static_cast<unsigned*>(
       rtcSetNewGeometryBuffer(geometry, RTC_BUFFER_TYPE_INDEX, 0, RTC_FORMAT_UINT3, 3 * sizeof(unsigned), count));
+  CheckMemory();
   for (size_t i = 0; points && corners && i < count; i++) {
     const QORMathPoint* triangle[3] = {&iTriangles[i].a, &iTriangles[i].b, &iTriangles[i].c};
     for (size_t k = 0; k < 3; k++) {
@@ -36,12 +49,15 @@ QORRayFinder::QORRayFinder(const std::vector<QORTriangleTree::Triangle>& iTriang
     }
   }
   rtcCommitGeometry(geometry);
-  rtcAttachGeometry(_scene, geometry);
-  rtcReleaseGeometry(geometry);
+  rtcAttachGeometry(scene.get(), geometry);
   // The scene remembers the parallel loop in which it was built, and a loop that fails later looks there. So it must be
   // built in none.
   static tbb::task_arena apart;
-  apart.execute([&] { rtcCommitScene(_scene); });
+  apart.execute([&] {
+    rtcCommitScene(scene.get());
+    CheckMemory();
+  });
+  _scene = scene.release();
 }
 
 QORRayFinder::~QORRayFinder() { rtcReleaseScene(_scene); }
