@@ -3,7 +3,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
+#include <memory>
+#include <string>
+#include <vector>
 
+#include "QORAutoDraftMessages.h"
 #include "QORTopAutoDraft.h"
 #include "Support/Combined.h"
 #include "Support/JournalChecker.h"
@@ -11,6 +16,7 @@
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
 #include "Support/Warnings.h"
+#include "Topology/Queries.h"
 
 namespace {
 
@@ -65,4 +71,32 @@ TEST(AutoDraft, AWallKeepsItsCurvedBorderBesideARound) {
     }
   EXPECT_TRUE(Measures::IsValid(drafted));
   EXPECT_TRUE(JournalIsComplete({part}, drafted, &run.journal));
+}
+
+/// Beside a block stand two tabs, flush with its front, with their lower borders at 10 and at 20. Where matter is taken
+/// away all fronts turn about the ground: those of the tabs leave these borders by 10 tan 3° and 20 tan 3°.
+TEST(AutoDraft, EachMovedBorderIsToldWithItsDistance) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 20, 20, 30);
+  for (const QORMathPoint& corner : {QORMathPoint(-4, 0, 10), QORMathPoint(20, 0, 20)})
+    part = Shapes::Combined(&run.factory, 1, part, Shapes::Box(&run.factory, 4, 20, 6, corner));
+  run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, part, 3, {0, 0, 1}, QORTopAutoDraft::Remove));
+  std::map<std::string, std::vector<double>> heights;  // of the edges that are told, by their distance
+  QORListPtrQORVUXDiagnosis messages;
+  if (const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning()); warning)
+    warning->GetDiagnosisList(messages);
+  for (QORVUXDiagnosis* message : messages) {
+    QORListPtrQORBody places, context;
+    message->GetLocation(places, context);
+    const std::string text = message->GetMessageText().CastToCharPtr();
+    for (QORBody* place : QORDraftLinesMoved == message->GetKey() ? places : QORListPtrQORBody())
+      for (QOREdge* edge : place->GetEdges()) {
+        QORMathPoint middle;
+        QORTopTools::EvalMiddle(edge, middle);
+        heights[text.substr(text.find("by ") + 3)].push_back(middle.GetZ());
+      }
+    message->Release();
+  }
+  const std::map<std::string, std::vector<double>> expected{{"0.52 mm.", {10, 10}}, {"1.05 mm.", {20, 20}}};
+  EXPECT_EQ(heights, expected);
 }
