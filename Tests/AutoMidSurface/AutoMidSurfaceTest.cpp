@@ -30,6 +30,7 @@
 #include "Support/Measures.h"
 #include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
+#include "Support/Parts.h"
 #include "Support/Replay.h"
 #include "Support/ThinParts.h"
 #include "ThinSolids.h"
@@ -952,4 +953,22 @@ TEST(AutoMidSurface, CanBeRatedByItsFaces) {
   middle.SetAutoMaxThickness(1);
   middle.Run();
   EXPECT_NEAR(middle.GetComputedSuccessRate(), 3 / 6., 1e-9);
+}
+
+// Half a ring, as a lens all along. A face beside its rim is so narrow that it has no place which sees the wall: once
+// the file was written and read again, the order of the faces had no end for it.
+TEST(AutoMidSurface, EndsWhereANarrowFaceSeesNothing) {
+  bool isThere = false;
+  for (const std::string& path : Parts::List()) {
+    if (path.find("127460") == std::string::npos) continue;
+    isThere = true;
+    OneRun run;
+    QORBody* const part = Parts::ReadAgain(&run.factory, Parts::Read(&run.factory, path));
+    const std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(&run.factory, run.data, part));
+    middle->SetAutoMaxThickness(1);
+    middle->Run();
+    EXPECT_EQ(middle->GetStatus(), 0);
+    EXPECT_EQ(middle->GetResult()->GetNbDomains(), 1);
+  }
+  if (!isThere) GTEST_SKIP() << "the part is not here";
 }

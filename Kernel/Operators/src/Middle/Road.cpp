@@ -72,11 +72,18 @@ bool IsFuller(const walls::Pairing& iPairing, const Found& iOne, const Found& iO
          iOne.GetFlaws(iPairing).AreWorth(iOther.GetFlaws(iPairing), 0);
 }
 
+/// Whether nothing of any weight is missing or wrong.
+bool IsRight(const walls::Pairing& iPairing, const Found& iFound) {
+  constexpr double kOpen = 0.003, kTwice = 0.01;  // shares of the edges and of the area
+  if (iFound.shape.IsNull() || iFound.census.covered <= 1 - kMissed || iFound.census.pieces != 1) return false;
+  const Flaws& flaws = iFound.GetFlaws(iPairing);
+  return flaws.open < kOpen && std::max(flaws.twice, flaws.outside) < kTwice;
+}
+
 /// Either side of a wall may carry its middle, and often both are worth the same. Where a middle from one side is not
-/// as it should be, the other one is tried, too, and the census chooses.
+/// as it should be, the other one is tried, too, and the census chooses: in whatever order they come, the same one.
 Found FindOnEitherSide(const walls::Pairing& iPairing, Options iOptions, KnownPieces& ioKnown,
                        walls::Sides::Webs iWebs = walls::Sides::Webs::ByThickest) {
-  constexpr double kOpen = 0.003, kTwice = 0.01;  // shares of the edges and of the area
   constexpr int kMost = 100;  // faces of a middle: where there are more a second way takes ten seconds and longer
   const walls::Sides sides(iPairing);
   const auto find = [&](walls::Sides::Ties ties) {
@@ -86,17 +93,14 @@ Found FindOnEitherSide(const walls::Pairing& iPairing, Options iOptions, KnownPi
                         Tally(iPairing, iOptions));  // else what leaves the part, and would be cut off, told against it
   };
   Found found = find(walls::Sides::Ties::FirstFirst);
-  if (ioKnown.isBest || found.census.faces.Extent() > kMost) return found;
-  const Flaws& flaws = found.GetFlaws(iPairing);
-  const bool isRight = found.census.covered > 1 - kMissed && found.census.pieces == 1 && flaws.open < kOpen &&
-                       std::max(flaws.twice, flaws.outside) < kTwice;
-  if (isRight) return found;
+  if (ioKnown.isBest || found.census.faces.Extent() > kMost || IsRight(iPairing, found)) return found;
   const std::vector<walls::Side> first = iOptions.sides;
   if (sides.Choose(iWebs, walls::Sides::Ties::LastFirst) == first) return found;
   iOptions.poll();
   try {
     Found other = find(walls::Sides::Ties::LastFirst);
-    if (!other.shape.IsNull() && !found.shape.IsNull() && IsFuller(iPairing, other, found))
+    if (IsRight(iPairing, other) ||
+        (!other.shape.IsNull() && !found.shape.IsNull() && IsFuller(iPairing, other, found)))
       found = std::move(other);
     else
       TakeIfWorth(found, iPairing, std::move(other));

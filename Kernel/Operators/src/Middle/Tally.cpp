@@ -45,11 +45,13 @@ Found Tally::Cut(const QORShapes& iSheets) const {
 }
 
 Found Tally::WithoutSlits(const Found& iFound) const {
+  for (const auto& [before, closed] : _closed)
+    if (before.IsEqual(iFound.shape)) return closed.shape.IsEqual(before) ? iFound : closed;
   Found best = iFound;
   for (bool isAny = true; isAny;) {  // beside the corners of a block others may find place
     isAny = false;
     for (const auto close : {WithSlitsClosed, WithPartsOfSlitsClosed}) {
-      if (best.census.inside <= 0) return best;
+      if (best.census.inside <= 0) break;
       const TopoDS_Shape closed = close(_pairing, best.shape, UsualThicknessOf(_pairing), *_meshed);
       if (closed.IsNull()) continue;
       Found next = Counted(closed);
@@ -57,6 +59,7 @@ Found Tally::WithoutSlits(const Found& iFound) const {
         best = std::move(next), isAny = _pairing.explained < kWallsCount;
     }
   }
+  _closed.emplace_back(iFound.shape, best);
   return best;
 }
 

@@ -71,6 +71,7 @@ class Tally {
   const Options& _options;
   const std::shared_ptr<MeshedFaces> _meshed = std::make_shared<MeshedFaces>();
   TopTools_IndexedMapOfShape _moved;
+  mutable std::vector<std::pair<TopoDS_Shape, Found>> _closed;  // what became of shapes whose slits were to be closed
   bool _isFlat = false;  // steps were left out: walls are held off their middles, too
 };
 

@@ -116,6 +116,7 @@ Sides::Main Sides::MainOf(int iFace) const {
 /// the pocket's side. Where a rib stands on the other side there is no pair, which is no reason to avoid the face.
 double Sides::WorthOf(int iFace) const {
   const Main main = MainOf(iFace);
+  if (main.seen <= 0) return 0;  // it is so small that only the other side has places that see it
   return main.both * std::pow(main.area / main.seen, 8) * (main.seen < kFullSeen * _pairing.areas[iFace] ? 1e-4 : 1);
 }
 

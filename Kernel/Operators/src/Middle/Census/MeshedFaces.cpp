@@ -58,4 +58,15 @@ void MeshedFaces::NoteCopy(const TopoDS_Shape& iOriginal, const TopoDS_Shape& iC
     if (const auto* const part = _parts.Seek(originals(i))) _parts.Bind(copies(i), std::shared_ptr(*part));
 }
 
+double MeshedFaces::GetArea(const TopoDS_Shape& iFace) const {
+  const auto* const part = _parts.Seek(iFace);
+  double twice = 0;
+  if (part)
+    for (const QORShapeMesh::Triangle& triangle : (*part)->triangles) {
+      const auto corner = [&](int i) { return (*part)->vertices[size_t(triangle.corners[i])].point; };
+      twice += (corner(1) - corner(0)).CrossMagnitude(corner(2) - corner(0));
+    }
+  return twice / 2;
+}
+
 }  // namespace middles

@@ -16,6 +16,8 @@ class MeshedFaces {
   QORShapeMesh Of(const TopoDS_Shape& iShape, const QORShapeMeshLimits& iLimits);
   /// The faces of a copy lie where those of the original do. Each has its image at the same rank.
   void NoteCopy(const TopoDS_Shape& iOriginal, const TopoDS_Shape& iCopy);
+  /// That of a face's triangles; 0: it has none yet.
+  double GetArea(const TopoDS_Shape& iFace) const;
 
  private:
   struct Part {

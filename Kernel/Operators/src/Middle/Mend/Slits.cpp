@@ -70,8 +70,9 @@ struct Border {
 
 class SlitCloser {
  public:
-  SlitCloser(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness)
+  SlitCloser(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness, const MeshedFaces& iMeshed)
       : _solid(*iPairing.rays),
+        _meshed(iMeshed),
         _thickness(iThickness),
         _isBlock(iPairing.explained < kBlock),
         _deep(kDeep * std::min(iThickness, ThinnestOf(iPairing))),
@@ -221,8 +222,10 @@ class SlitCloser {
     cutting::Leaf leaf;
     if (!cutting::LeafAt(iBorder.edge, iBorder.face, 0.5, leaf)) return _thickness;
     double* halfWidth = _halfWidths.ChangeSeek(iBorder.face);
-    if (!halfWidth)
-      halfWidth = _halfWidths.Bound(iBorder.face, QORRoughArea(iBorder.face) / cutting::LengthOf(iBorder.face));
+    if (!halfWidth) {
+      const double meshed = _meshed.GetArea(iBorder.face), area = meshed > 0 ? meshed : QORRoughArea(iBorder.face);
+      halfWidth = _halfWidths.Bound(iBorder.face, area / cutting::LengthOf(iBorder.face));
+    }
     const double own = ThicknessAt(leaf, std::min(*halfWidth, _thickness));
     return own > 0 ? std::min(own, _thickness) : _thickness;
   }
@@ -708,6 +711,7 @@ class SlitCloser {
   }
 
   const walls::SolidRays& _solid;
+  const MeshedFaces& _meshed;
   const double _thickness;
   const bool _isBlock;
   const double _deep;
@@ -724,17 +728,16 @@ class SlitCloser {
 
 TopoDS_Shape WithSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness,
                              MeshedFaces& ioMeshed) {
-  if (SlitCloser(iPairing, iMiddle, iThickness).Find().empty()) return {};
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iMiddle).Shape();
   ioMeshed.NoteCopy(iMiddle, copy);
-  return SlitCloser(iPairing, copy, iThickness).Close();
+  return SlitCloser(iPairing, copy, iThickness, ioMeshed).Close();
 }
 
 TopoDS_Shape WithEndsInLumps(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness,
                              MeshedFaces& ioMeshed) try {
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iMiddle).Shape();
   ioMeshed.NoteCopy(iMiddle, copy);
-  return SlitCloser(iPairing, copy, iThickness).GoOnToLumps();
+  return SlitCloser(iPairing, copy, iThickness, ioMeshed).GoOnToLumps();
 } catch (const Standard_Failure& failure) {  // they end where they do
   QORPassOnMishap(failure);
   return {};
@@ -744,7 +747,7 @@ TopoDS_Shape WithBevels(const walls::Pairing& iPairing, const TopoDS_Shape& iMid
                         MeshedFaces& ioMeshed) try {
   const TopoDS_Shape copy = BRepBuilderAPI_Copy(iMiddle).Shape();
   ioMeshed.NoteCopy(iMiddle, copy);
-  return SlitCloser(iPairing, copy, iThickness).CloseBevels();
+  return SlitCloser(iPairing, copy, iThickness, ioMeshed).CloseBevels();
 } catch (const Standard_Failure& failure) {  // they stay apart
   QORPassOnMishap(failure);
   return {};
@@ -752,7 +755,7 @@ TopoDS_Shape WithBevels(const walls::Pairing& iPairing, const TopoDS_Shape& iMid
 
 TopoDS_Shape WithPartsOfSlitsClosed(const walls::Pairing& iPairing, const TopoDS_Shape& iMiddle, double iThickness,
                                     MeshedFaces& ioMeshed) try {
-  const TopoDS_Shape divided = SlitCloser(iPairing, iMiddle, iThickness).Divided();
+  const TopoDS_Shape divided = SlitCloser(iPairing, iMiddle, iThickness, ioMeshed).Divided();
   if (divided.IsNull()) return {};
   ioMeshed.NoteCopy(iMiddle, divided);
   return WithSlitsClosed(iPairing, divided, iThickness, ioMeshed);
