@@ -8,6 +8,7 @@
 #include "QORTopPolyMorphingOpe.h"
 
 class QORSpaceDeformationMapDefine;
+class QORTopDeformation;
 
 /// The run of a morphing: areas from what was told, each deformed by itself, then all joined.
 class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
@@ -45,9 +46,11 @@ class QORTopPolyMorphingImpl : public QORPersistentExtTopOperator {
   void CheckFaces();
   bool MorphAreas();  // false when the run ends without a result
   bool MorphArea(QORMorphingArea& ioArea);
-  QORPersistentBody* DeformArea(const QORMorphingArea& iArea, QORPersistentBody* iPart, int iSteps);
+  QORPersistentBody* DeformArea(const QORMorphingArea& iArea, QORPersistentBody* iPart, int iSteps,
+                                std::unique_ptr<QORTopDeformation>& oBend);
   std::unique_ptr<QORSpaceDeformationMapDefine> CreateMarshDefine(const QORMorphingArea& iArea, QORBody* iPart) const;
-  QORPersistentBody* RunTopDeformation(QORSpaceDeformationMapDefine& ioMap, QORPersistentBody* iPart);
+  QORPersistentBody* RunTopDeformation(QORSpaceDeformationMapDefine& ioMap, QORPersistentBody* iPart,
+                                       std::unique_ptr<QORTopDeformation>& oBend);
   QORPersistentBody* Offset(const QORMorphingArea& iArea, QORPersistentBody* iPart);
   bool CheckSurfaces(const QORMorphingArea& iArea, QORBody* iResult) const;  // false: it folds
   QORPersistentBody* JoinAreas(std::vector<QORPersistentBody*>& ioSteps);    // these are in passing

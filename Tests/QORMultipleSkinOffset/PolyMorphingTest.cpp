@@ -464,6 +464,20 @@ TEST_F(PolyMorphing, AFaceThatFailsMayBeLeftOut) {
   EXPECT_EQ(WarningsOf(*still), Warnings{"TopOpInPolyMorphingPartialResult_WNG_8916"});
 }
 
+// Its surface has too few cells to follow as well, which nobody need know of a face that is left out.
+TEST_F(PolyMorphing, OnlyWhatStaysIsWarnedOf) {
+  using Pilot = QORMLOProjectPilot;
+  SetMLOProjectLevel(Pilot::POLYMORPH_APPROX, 1), SetMLOProjectValue(Pilot::POLYMORPH_APPROX_NBMAXSPAN, 2);
+  const auto morph = Morph(TwoSheets(), [](const QORMathPoint& p) {
+    return p[0] < 50 ? QORMathPoint(p[0] + 10 * std::sin(p[0] * QORPI / 25), p[1], 0) : p;
+  });
+  morph->SetAllowPartialResult(1);
+  morph->Run();
+  SetMLOProjectToDefaultLevel(Pilot::POLYMORPH_APPROX);
+  SetMLOProjectToDefaultValue(Pilot::POLYMORPH_APPROX_NBMAXSPAN);
+  EXPECT_EQ(WarningsOf(*morph), Warnings{"TopOpInPolyMorphingPartialResult_WNG_8918"});
+}
+
 TEST_F(PolyMorphing, AFaceThatFoldsCanBeLookedAt) {
   QORBody* const skin = TwoSheets();
   const auto morph = Morph(skin, [](const QORMathPoint& p) {

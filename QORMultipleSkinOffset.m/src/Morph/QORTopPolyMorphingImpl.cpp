@@ -158,10 +158,12 @@ bool QORTopPolyMorphingImpl::MorphArea(QORMorphingArea& ioArea) {
   const QORMessageKey* fault = &QORPolyMorphingFaceLeftOut;
   // Many places inside keep a face to its shape, but not every surface can follow them.
   constexpr int kFewestSteps = 4;
+  std::unique_ptr<QORTopDeformation> bend;  // what it tells counts once its result does
   for (const int steps : {16, 8, kFewestSteps}) {
     if (!part || ioArea.result || (ioArea.type == Told::Offset && steps < 16)) break;
-    (void)QORTry(
-        [&] { ioArea.result = ioArea.type == Told::Offset ? Offset(ioArea, part) : DeformArea(ioArea, part, steps); });
+    (void)QORTry([&] {
+      ioArea.result = ioArea.type == Told::Offset ? Offset(ioArea, part) : DeformArea(ioArea, part, steps, bend);
+    });
     if (ioArea.result && !CheckSurfaces(ioArea, ioArea.result->GetBody())) {
       if (steps == kFewestSteps && GetMLOProjectStatus(Pilot::CHECKLAYERS_MISSINGFACES))
         QORkyvUtilDebugCheck::CreateDebugBody(GetFactory(), ioArea.result->GetBody()->GetFaces(), "DebugDiscardedFace",
@@ -170,6 +172,7 @@ bool QORTopPolyMorphingImpl::MorphArea(QORMorphingArea& ioArea) {
       fault = &QORPolyMorphingFaceRejected;
     }
   }
+  if (ioArea.result && bend) QORPassOnWarnings(*bend, *GetTopOperator());
   if (!ioArea.result && allowsPartialResult) Warn(*fault, ioArea.faces);
   return ioArea.result != nullptr;
 }
@@ -242,12 +245,12 @@ void SetDeformationOptions(QORTopDeformation& ioBend) {
 }  // namespace
 
 QORPersistentBody* QORTopPolyMorphingImpl::DeformArea(const QORMorphingArea& iArea, QORPersistentBody* iPart,
-                                                      int iSteps) {
+                                                      int iSteps, std::unique_ptr<QORTopDeformation>& oBend) {
   constexpr double kTooFar = 10;  // times what the points ask for: then a map that fades away may serve better
   QORMorphingArea area = iArea;
   area.AddInnerPoints(iSteps);
   if (area.bendsByEdges)
-    if (const auto marsh = CreateMarshDefine(area, iPart->GetBody())) return RunTopDeformation(*marsh, iPart);
+    if (const auto marsh = CreateMarshDefine(area, iPart->GetBody())) return RunTopDeformation(*marsh, iPart, oBend);
   double overshoot = 0, calmer = 0;
   const int attenuation = area.isPiece && GetMLOProjectStatus(Pilot::POLYMORPH_ADAPTATT);
   auto map = CreateVectorFieldDefinition(Data(), iPart->GetBody(), area, attenuation, overshoot);
@@ -255,7 +258,7 @@ QORPersistentBody* QORTopPolyMorphingImpl::DeformArea(const QORMorphingArea& iAr
     if (auto other = CreateVectorFieldDefinition(Data(), iPart->GetBody(), area, 1, calmer);
         other && calmer < overshoot)
       map = std::move(other);
-  return map ? RunTopDeformation(*map, iPart) : nullptr;
+  return map ? RunTopDeformation(*map, iPart, oBend) : nullptr;
 }
 
 // Edges with a smoothed image go onto it as wholes, points of all others one by one. Null when that contradicts itself.
@@ -290,15 +293,14 @@ std::unique_ptr<QORSpaceDeformationMapDefine> QORTopPolyMorphingImpl::CreateMars
 }
 
 QORPersistentBody* QORTopPolyMorphingImpl::RunTopDeformation(QORSpaceDeformationMapDefine& ioMap,
-                                                             QORPersistentBody* iPart) {
-  const std::unique_ptr<QORTopDeformation> bend(
-      QORCreateTopDeformation(GetFactory(), Data(), &ioMap, iPart->GetBody()));
-  SetDeformationOptions(*bend);
+                                                             QORPersistentBody* iPart,
+                                                             std::unique_ptr<QORTopDeformation>& oBend) {
+  oBend.reset(QORCreateTopDeformation(GetFactory(), Data(), &ioMap, iPart->GetBody()));
+  SetDeformationOptions(*oBend);
   QORListPtrQORPersistentBody parts;
   parts.Append(iPart);
   QORPersistentBody* result = nullptr;
-  GetPersistentCellInfra().RunTopOperatorRethrowingError(bend.get(), parts, result, GetRunContext());
-  if (result) QORPassOnWarnings(*bend, *GetTopOperator());
+  GetPersistentCellInfra().RunTopOperatorRethrowingError(oBend.get(), parts, result, GetRunContext());
   return result;
 }
 
