@@ -34,9 +34,7 @@ class QORRecordFields;
 
 namespace layers {
 struct Layer;
-class Clearance;
 class Laminate;
-class LayerMaker;
 }  // namespace layers
 
 /// The run of a multi-layer offset: what its records say, then layer by layer.
@@ -84,7 +82,9 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   void WarnOfLayersJoinedOverThird(const layers::Laminate& iLaminate);
   std::vector<QORMLOLayerInfoForMLR> GetLayersToMove() const;
   bool StepProgress(int iCheckpoint, const char* iMessage = nullptr, double iIncrement = 1);
-  void MorphLayers(layers::LayerMaker& ioMaker, layers::Clearance& ioClearance);
+  struct Attempt;
+  bool MorphLayers(Attempt& ioAttempt);  // false: the caller has interrupted
+  void AddLayerResults(Attempt& ioAttempt);
   /// Figures for a campaign go to the store of the run, or without one to that of the process.
   void AddLayerResult(const QORMLOLayerInfoForMLR& iLayer, const QORMLOPolyMorphingInput& iInput, layers::Layer iMade,
                       QORMLOInteractiveDebugData* ioOwn);

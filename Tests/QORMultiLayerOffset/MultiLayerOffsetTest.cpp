@@ -664,6 +664,35 @@ TEST(MultiLayerOffset, EndsLayersNearSlightBends) {
   }
 }
 
+// On the floor a ply of 0.5 more lies beneath the upper layer, or beneath both. The heights would meet up to 14 from
+// the edge: what lies between had drawn back as far, or was refused.
+TEST(MultiLayerOffset, RunsDownBesideASlightBend) {
+  for (const double degrees : {178., 182., 185., 200.})
+    for (const double side : {1., -1.}) {
+      SCOPED_TRACE(testing::Message() << degrees << " degrees, side " << side);
+      OneRun run;
+      TestLaminate laminate(BentSkin(&run.factory, degrees));
+      QORFace* const floor = Shapes::FaceAt(laminate.skin, {20, 10, 0});
+      const double step = side * 0.5;
+      for (QORFace* face : laminate.skin->GetFaces())
+        face == floor ? laminate.Lay({1, 2, 4}, {0, step, step}, face) : laminate.Lay({1, 4, 3}, {0, step, step}, face);
+      const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+      offset->Run();
+      const MadeLayer below(*offset, 2), above(*offset, 3), through(*offset, 4);
+      ASSERT_TRUE(below.body && above.body && through.body);
+      EXPECT_NEAR(Measures::Area(below.body), 20 * 40, 20 * 0.1);
+      const double angle = degrees * M_PI / 180;
+      const QORMathVector along(std::cos(angle), 0, std::sin(angle)),
+          up(side * std::sin(angle), 0, -side * std::cos(angle));
+      const QORMathPoint beyond = QORMathPoint(0, 10, 0) + 25 * along;  // the zone
+      EXPECT_NEAR(Measures::Distance(through.body, {1, 10, side}), 0, 1e-3);
+      EXPECT_NEAR(Measures::Distance(through.body, beyond + 0.5 * up), 0, 1e-3);
+      EXPECT_NEAR(Measures::Distance(above.body, beyond + up), 0, 1e-3);
+      const QORSkinMesh meshes[] = {{below.body, 0.01}, {above.body, 0.01}, {through.body, 0.01}};
+      EXPECT_EQ(meshes[2].Meet(meshes[0], 1).crossings + meshes[2].Meet(meshes[1], 1).crossings, 0);
+    }
+}
+
 // The floor's second ply ends at the wall, with a stack of its own or bare, which leans over it.
 TEST(MultiLayerOffset, EndsALayerAtAWallThatLeansOverIt) {
   for (const bool isBare : {false, true}) {

@@ -14,6 +14,7 @@
 #include "Support/OlderRecord.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
+#include "Support/Shown.h"
 #include "Support/Warnings.h"
 #include "Topology/Debug.h"
 
@@ -297,15 +298,34 @@ TEST(TransitionZone, EndsOnEdgesBetweenFaces) {
   found[1]->GetParallelWires(borders);
   ASSERT_EQ(borders.Size(), 1);
   EXPECT_NEAR(Measures::Length(borders[1]), 40, 1e-3);
-  std::map<std::string, int> shown;
-  for (QORGeometry* next = nullptr; (next = run.factory.Next(next, 0x8000004));)
-    shown[QORPGMBodyGetName(static_cast<QORBody*>(next)).CastToCharPtr()]++;
   for (const char* name : {"Assembled Input Body", "TrZone#1_LimitPoints", "MovingWire_TrZone", "SupportShell_TrZone",
                            "ParallelWire_TrZone", "SmoothArea_TrZone"})
-    EXPECT_EQ(shown[name], 1) << name;
+    EXPECT_TRUE(ShownIn(run.factory)[name]) << name;
 
   found[1]->RemoveLimitPoints({between});
   EXPECT_EQ(found[1]->GetNbLimitPoints(), 2);
+}
+
+// The end of the layer has a corner, which lies opposite the middle of the far edge. Both rounds of the other skin
+// bend too tightly for the zone.
+TEST(TransitionZone, ShowsAllItsPoints) {
+  OneRun run;
+  QORBody* const strip = Shapes::FlatFace(&run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 100, 0}, {0, 100, 0}, {0, 50, 0}});
+  QORBody* const bent = Shapes::BentSheet(&run.factory);
+  const auto show = [&](QORBody* skin, QORFace* face, const QORListPtrQOREdge& edges, double length) {
+    const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&run.factory, run.data, skin));
+    zones->Append(One(face), edges, length, QORMLVerticalZone);
+    zones->GetPersistentExtension().SetDebugOutput(true);
+    zones->Run();
+  };
+  QORListPtrQOREdge end = One(Shapes::EdgeAt(strip, {0, 25, 0}));
+  end.Append(Shapes::EdgeAt(strip, {0, 75, 0}));
+  show(strip, strip->GetFaces()[1], end, 20);
+  EXPECT_EQ(CountShown(run.factory, "TrZone#1_InsideVertices", 0), 2);
+  EXPECT_EQ(CountShown(run.factory, "TrZone#1_ProjectedVertices", 0), 2);
+  EXPECT_NEAR(Measures::Distance(ShownIn(run.factory)["TrZone#1_AdditionalPoints"], {10, 50, 0}), 0, 1e-6);
+  show(bent, Shapes::FaceAt(bent, {15, 10, 0}), One(Shapes::EdgeAt(bent, {0, 10, 0})), 40);
+  EXPECT_EQ(CountShown(run.factory, "Concept Fillet Body (For Debug)", 2), 2);
 }
 
 // The layer ends at the upper side of a square. A second one touches it in the corner beside that end only, and a long

@@ -24,6 +24,7 @@
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Support/Shown.h"
 #include "Support/Warnings.h"
 #include "Topology/Debug.h"
 
@@ -570,6 +571,59 @@ TEST_F(PolyMorphing, TellsACampaignHowItsAreasCameOut) {
   EXPECT_EQ(shown["Ply 1_InputVectorField#1"], 8);
   EXPECT_EQ(shown["Ply 1_InputVectorField#2"], 4);
   EXPECT_EQ(shown["Ply 1_CrossedVectorField"], 2 * 2);  // of both runs
+}
+
+// A sheet of 50 x 100, beside it one half as high, whose upper corner lies on its side. A zone of 60 from the left
+// reaches over their edge. Then their surfaces are told by points, with a hill in the middle of the first one.
+TEST_F(PolyMorphing, ShowsWhatItWasToldAndWhatCameOfIt) {
+  using Pilot = QORMLOProjectPilot;
+  const auto switches = {Pilot::POLYMORPH_SHOW_FIELD, Pilot::POLYMORPH_MARSHDEFINE, Pilot::POLYMORPH_QUALITY};
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 100, 0}));
+  sheets.Append(Shapes::Sheet(&factory, {50, 0, 0}, {50, 0, 0}, {0, 50, 0}));
+  QORBody* const skin = OneRun::Result(QORCreateNewTopAssemble(&factory, QORTopData(), sheets));
+  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&factory, QORTopData(), skin));
+  QORListPtrQOREdge end;
+  end.Append(Shapes::EdgeAt(skin, {0, 50, 0}));
+  zones->Append(skin->GetFaces(), end, 60, QORMLVerticalZone);
+  zones->Run();
+  QORListPtrQORMultiLayerTransitionZone found;
+  zones->GetTransitionZones(found);
+  ASSERT_EQ(found.Size(), 1);
+  const std::filesystem::path folder = std::filesystem::temp_directory_path() / "shown-layers";  // for figures
+  std::filesystem::create_directories(folder), setenv("VRK_QWT_OUT", folder.c_str(), 1);
+  for (const auto one : switches) SetMLOProjectLevel(one, 1);
+  const auto byEdges = Morph(
+      skin, [](const QORMathPoint& p) { return p + QORMathVector(0, 0, p[1] / 10); }, true);
+  byEdges->AppendTransitionZones({found[1]}), byEdges->SetLayerName("Ply");
+  byEdges->Run();
+  QORBody* const plate = Shapes::Rectangle(&factory, 40, 40);
+  const std::unique_ptr<QORTopPolyMorphingOpe> byPoints(QORCreateTopPolyMorphingOpe(&factory, data, plate));
+  QORListValQORMathPoint sources, targets;
+  for (int x = 0; x <= 40; x += 5)
+    for (int y = 0; y <= 40; y += 5)
+      if (x % 40 == 0 || y % 40 == 0 || (x == 20 && y == 20))
+        sources.Append({double(x), double(y), 0}), targets.Append({double(x), double(y), x == 20 && y == 20 ? 4. : 0});
+  byPoints->AppendDeform(plate->GetFaces(), sources, targets), byPoints->SetLayerName("Hill");
+  byPoints->Run();
+  for (const auto one : switches) SetMLOProjectToDefaultLevel(one);
+  unsetenv("VRK_QWT_OUT"), std::filesystem::remove_all(folder);
+  const struct {
+    const char* name;
+    int dimension, cells;
+  } cases[] = {
+      {"Ply_PMInputFaces", 2, 2},
+      {"Ply_PMFaces", 2, 2},
+      {"Ply_PMEdges", 1, 8},
+      {"Ply_TrZ_ME", 1, 1},
+      {"Ply_TrZ_LP", 0, 2},
+      {"Ply_TrZ_IV", 0, 3},
+      {"Ply_TrZ_ParallelWire", 1, 1},
+      {"Ply_KeepTangencyVertices", 0, 1},
+      {"Hill_deformationQualityDebugBody", 2, 1},
+  };
+  for (const auto& one : cases) EXPECT_EQ(CountShown(factory, one.name, one.dimension), one.cells) << one.name;
+  EXPECT_GT(CountShown(factory, "DeformationCheckerVectors_Hill", 1), 0);
 }
 
 // Flat sheets can be offset by any thickness. The name of the layer stays in one column.

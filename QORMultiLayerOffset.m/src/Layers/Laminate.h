@@ -40,7 +40,8 @@ struct Ply {
   double thickness;
   Faces faces;
   double zone;                 // how far it fades out
-  std::vector<QOREdge*> ends;  // smooth edges at which it does
+  std::vector<QOREdge*> ends;  // smooth edges and slight bends at which it does
+  Faces slopes;                // lower ones that are reached from there without a sharp edge
 };
 
 /// How many times as large as it was recorded an operator replays its model: lengths that stand in no record, such as
@@ -49,18 +50,25 @@ double GetModelSize(const QORTopOperator* iOperator);
 
 class Laminate {
  public:
+  /// How a layer comes from one height to another where the skin bends slightly.
+  enum AtSlightBends {
+    RunDown,  // over a zone, as on a plane
+    Crease    // where both heights meet, which may be far away, but leaves all faces at one height
+  };
+
   /// The records as callers give them. Those that do not fit raise an error at their faces. iModelSize: see
   /// GetModelSize. iZone: how far plies fade out where they end; below 0, as the pilot says.
   Laminate(QORBody* iSkin, const std::vector<QORMLOLayerInfoForMLR>& iLayers,
            const std::vector<QORMLOFaceLayeringInfo>& iFaces, const std::vector<QORMLOLayerConnection>& iConnections,
-           double iModelSize = 1, double iZone = -1);
+           double iModelSize = 1, double iZone = -1, AtSlightBends iAtSlightBends = RunDown);
 
   QORBody* GetSkin() const { return _skin; }
   const std::vector<QORMLOLayerInfoForMLR>& GetLayers() const { return _layers; }
   const Stack* StackOn(const QORCell* iFace) const;  // null: it carries nothing
   double ThicknessOf(int iID) const;
   bool IsIndependent(int iID) const;
-  QORListPtrQORCell FacesOf(int iID) const;  // in the order of the skin
+  bool HasSlightBends() const { return _hasSlightBends; }  // between stacks that differ
+  QORListPtrQORCell FacesOf(int iID) const;                // in the order of the skin
 
   /// What a layer lies on, from the skin up.
   std::vector<Ply> PliesTo(int iID) const;
@@ -68,8 +76,9 @@ class Laminate {
 
   /// Where a layer has to end at a sharp edge: how high the plies across it are that came before. False: nothing stands
   /// in its way. iTowards tells on which side of the other face the layer lies.
-  bool HeightInTheWay(int iID, const QORCell* iAcross, double iTowards, double& oHeight) const;
-  bool IsAnyLater(int iID, const QORCell* iFace) const;  // of the layers on a face: those give way to this one
+  bool HeightInTheWay(int iID, const QORCell* iFace, const QORCell* iAcross, double iTowards, double& oHeight) const;
+  /// Whether layers that come later cross a ridge so low that this one is in their way.
+  bool IsRunOver(int iID, const QORCell* iAcross) const;
 
   /// Layers that go on in this one across an edge, or in which it goes on.
   bool AreConnected(int iOne, int iOther) const;
@@ -87,13 +96,17 @@ class Laminate {
   Stack StackFrom(const QORMLOFaceLayeringInfo& iFace) const;
   int PositionIn(const Stack& iStack, int iID) const;
   std::map<const QORCell*, double> HeightsOf(int iID) const;
+  double HeightOverPassing(int iID, const Stack& iOwn, const Stack& iAcross) const;
   double FindHighestStep() const;
 
   QORBody* _skin;
   std::vector<QORMLOLayerInfoForMLR> _layers;
   std::vector<QORMLOLayerConnection> _connections;
   double _modelSize, _zone, _highestStep = 0;  // by which a layer runs down at a smooth edge
+  const AtSlightBends _atSlightBends;
+  bool _hasSlightBends = false;
   std::map<const QORCell*, Stack> _stacks;
+  std::set<const QORCell*> _bends;  // edges at which no layer runs down
 };
 
 /// The heights of one layer over its skin.

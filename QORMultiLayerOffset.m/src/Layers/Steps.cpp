@@ -63,7 +63,7 @@ QORListPtrQORCell ZoneBorders::FacesBeside(const Ply& iPly, const QORListPtrQORC
   std::vector<QORMathBox> ends(size_t(iChain.Size()));
   for (int i = 1; i <= iChain.Size(); i++) iChain[i]->GetBox(ends[size_t(i) - 1]);
   for (QORCell* face : CellsOf(_skin, 2)) {
-    if (iPly.faces.count(face)) continue;
+    if (!iPly.slopes.count(face)) continue;
     const auto [box, isNew] = _boxes.try_emplace(face);
     if (isNew) face->GetBox(box->second);
     if (std::ranges::any_of(ends, [&](const QORMathBox& end) {
