@@ -54,7 +54,7 @@ class Distances {
 /// What an operator does to a shape, or to the part of it that is tried.
 struct QOROffsetOperator::Treatment {
   std::function<TopoDS_Shape(QORShapeRun&)> start;
-  std::function<QORShapeOutcome(const TopoDS_Shape&, const offsets::Terms&)> treat;
+  std::function<QORShapeOutcome(const TopoDS_Shape&, offsets::Call&)> treat;
   std::function<std::optional<QORShapeFault>(const TopoDS_Shape&, const QORShapeOutcome&)> findLeftOut = {};
 };
 
@@ -114,10 +114,10 @@ int QOROffsetOperator::RunPartly(const Treatment& iTreatment) {
       if (!own.face->IsIn(_body)) strange.cells.push_back(run.GetShape(own.face));
     if (!strange.cells.empty()) return {{}, {}, {strange}};
     const RunningShare running;
-    offsets::Terms terms{_deviates ? _deviation : 0, [&] { return run.GetProgress(); },
-                         [&] { run.Poll(), running.Tell(); }};
-    terms.cuts = _cutsCrossings;
-    if (!_cutsCrossings) terms.moves = 6;  // who does without cuts wants to know soon
+    offsets::Call call{
+        {_deviates ? _deviation : 0, [&] { return run.GetProgress(); }, [&] { run.Poll(), running.Tell(); }}};
+    call.cuts = _cutsCrossings;
+    if (!_cutsCrossings) call.moves = 6;  // who does without cuts wants to know soon
     auto keep = [&](const QORShapeFault& fault, QORListPtrQORFace& ioFaces) {
       for (const TopoDS_Shape& cell : fault.cells)
         if (QORCell* known = run.GetCell(cell); known && known->CastToFace()) ioFaces.AppendUnique(known->CastToFace());
@@ -126,8 +126,8 @@ int QOROffsetOperator::RunPartly(const Treatment& iTreatment) {
     auto treat = [&](const TopoDS_Shape& shape) {
       run.Poll();
       const QORProgressStep step(kFirst);
-      QORShapeOutcome outcome = iTreatment.treat(shape, terms);
-      if (!_partial) terms.onlyMoves = true, terms.moves = std::min(terms.moves, kMostToName);
+      QORShapeOutcome outcome = iTreatment.treat(shape, call);
+      if (!_partial) call.onlyMoves = true, call.moves = std::min(call.moves, kMostToName);
       const bool isFirst = std::exchange(isWhole, false);
       if (_dropVanished || outcome.shape.IsNull()) return outcome;
       outcome = offsets::WithAllFaces(outcome, shape);
@@ -189,8 +189,8 @@ int QORThickPlus::RunOperator() {
       if (distances->IsSet(face)) chosen.push_back(face);
     return cutting::Assembled(chosen);
   };
-  auto treat = [&](const TopoDS_Shape& shape, const offsets::Terms& terms) {
-    QORShapeOutcome outcome = offsets::Offset(shape, *distances, terms);
+  auto treat = [&](const TopoDS_Shape& shape, offsets::Call& call) {
+    QORShapeOutcome outcome = offsets::Offset(shape, *distances, call);
     if (outcome.shape.IsNull() && !_partial) offsets::TellThinWalls(shape, *distances, outcome);
     ReportFacesAs(_faceType, _faceInfo, outcome.history.items);
     return outcome;
@@ -217,8 +217,8 @@ int QORThickSurfacePlus::RunOperator() {
     }
     return skin;
   };
-  auto treat = [&](const TopoDS_Shape& skin, const offsets::Terms& terms) {
-    return offsets::Thicken(skin, *first, *second, terms);
+  auto treat = [&](const TopoDS_Shape& skin, offsets::Call& call) {
+    return offsets::Thicken(skin, *first, *second, call);
   };
   return RunPartly({start, treat});
 }

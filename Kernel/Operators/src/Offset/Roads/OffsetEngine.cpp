@@ -51,22 +51,22 @@ Known::iterator FindPart(Known& ioKnown, const TopoDS_Shape& iPart) {
 }
 
 // What it takes to fail is taken from the work that is left for failures, too.
-Tried Move(const Part& iPart, const Terms& iTerms) {
+Tried Move(const Part& iPart, Call& ioCall) {
   constexpr double kFace = 0.01;  // seconds, of one that moves quickly
   constexpr double kFree = 4;  // that a skin does not move with its sides tells nothing of the solid that it closes to
-  const Road road = iTerms.onlyMoves && !iTerms.trims ? MoveRoughly : MoveOnly;
-  if (iTerms.here) return {Follow(iPart, road, iTerms.progress())};
-  const bool isQuick = !iTerms.hasFailed && MovesQuickly(iPart.shape);  // what is left of a part may have odd corners
-  if (iTerms.moves <= 0 && (!isQuick || iTerms.work <= 0)) return {{{}, {}, {{{}, kTooLong}}}};
-  double left = iTerms.moves;
-  Tried outcome = isQuick ? Tried{Follow(iPart, road, iTerms.progress())}
-                          : FollowInWorkers({{iPart, {road}}}, left, left, iTerms.poll)[0];
+  const Road road = ioCall.onlyMoves && !ioCall.trims ? MoveRoughly : MoveOnly;
+  if (ioCall.here) return {Follow(iPart, road, ioCall.progress())};
+  const bool isQuick = !ioCall.hasFailed && MovesQuickly(iPart.shape);  // what is left of a part may have odd corners
+  if (ioCall.moves <= 0 && (!isQuick || ioCall.work <= 0)) return {{{}, {}, {{{}, kTooLong}}}};
+  double left = ioCall.moves;
+  Tried outcome = isQuick ? Tried{Follow(iPart, road, ioCall.progress())}
+                          : FollowInWorkers({{iPart, {road}}}, left, left, ioCall.poll)[0];
   if (outcome.shape.IsNull()) {
     if (isQuick) left -= kFace * cutting::CellsOf(iPart.shape, TopAbs_FACE).size();
-    iTerms.work -= std::max(0., iTerms.moves - left - (iPart.kind == Part::ThickSkin ? kFree : 0));
+    ioCall.work -= std::max(0., ioCall.moves - left - (iPart.kind == Part::ThickSkin ? kFree : 0));
   }
-  outcome.work = iTerms.moves - left;
-  iTerms.moves = left;
+  outcome.work = ioCall.moves - left;
+  ioCall.moves = left;
   return outcome;
 }
 
@@ -79,38 +79,38 @@ constexpr double kMostToName = 0.5;  // work to find the faces at fault once a r
 // A solid goes on with them in the worker that moves its faces. For those that move quickly, and where work is to be
 // left for others, this does nothing. Else a failure is kept for MoveOnce. Where the work has been used up no other way
 // has ever led to a result: what is left to do is to name the faces at fault, if that is soon done.
-std::optional<Tried> FollowAtOnce(const Part& iPart, const Terms& iTerms) {
-  if (!iTerms.cuts || iTerms.here || iTerms.trims || iTerms.onlyMoves || iTerms.hasFailed || MovesQuickly(iPart.shape))
+std::optional<Tried> FollowAtOnce(const Part& iPart, Call& ioCall) {
+  if (!ioCall.cuts || ioCall.here || ioCall.trims || ioCall.onlyMoves || ioCall.hasFailed || MovesQuickly(iPart.shape))
     return {};
   std::vector<Road> roads{MoveOnly};
   roads.insert(roads.end(), kQuickRoads.begin(), kQuickRoads.end());
-  double work = iTerms.work;
-  Tried outcome = FollowInWorkers({{iPart, roads}}, kMostOfAll * kMostOfRoad, work, iTerms.poll)[0];
+  double work = ioCall.work;
+  Tried outcome = FollowInWorkers({{iPart, roads}}, kMostOfAll * kMostOfRoad, work, ioCall.poll)[0];
   if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
-  iTerms.work = work;
-  if (iTerms.work <= 0) iTerms.moves = std::min(iTerms.moves, kMostToName);
-  if (iTerms.work <= 0 && !outcome.faults[0].cells.empty()) return outcome;  // it tells the faces at fault
-  if ((iTerms.hasCrashed = outcome.hasCrashed) || iTerms.work <= 0) return {};
+  ioCall.work = work;
+  if (ioCall.work <= 0) ioCall.moves = std::min(ioCall.moves, kMostToName);
+  if (ioCall.work <= 0 && !outcome.faults[0].cells.empty()) return outcome;  // it tells the faces at fault
+  if ((ioCall.hasCrashed = outcome.hasCrashed) || ioCall.work <= 0) return {};
   outcome.isTrimmed = true;
   outcome.work /= double(roads.size());
-  iTerms.moved.push_back({cutting::CellsOf(iPart.shape, TopAbs_FACE), outcome});
+  ioCall.moved.push_back({cutting::CellsOf(iPart.shape, TopAbs_FACE), outcome});
   return {};
 }
 
-Tried MoveOnce(const Part& iPart, const Terms& iTerms) {
-  const auto known = FindPart(iTerms.moved, iPart.shape);
-  if (known == iTerms.moved.end()) return Move(iPart, iTerms);
+Tried MoveOnce(const Part& iPart, Call& ioCall) {
+  const auto known = FindPart(ioCall.moved, iPart.shape);
+  if (known == ioCall.moved.end()) return Move(iPart, ioCall);
   const Tried outcome = known->second;
-  iTerms.moved.erase(known);
+  ioCall.moved.erase(known);
   return outcome;
 }
 
 // Faces that cross end at each other. Where trimming does not close, as when holes on both sides of an edge grow
 // through it, those at fault are cut by each other. Guides take part in it as all others do, and go afterwards.
-QORShapeOutcome Trim(const Part& iPart, const Terms& iTerms) {
-  QORShapeOutcome outcome = Follow(iPart, MoveAndTrim, iTerms.progress());
+QORShapeOutcome Trim(const Part& iPart, Call& ioCall) {
+  QORShapeOutcome outcome = Follow(iPart, MoveAndTrim, ioCall.progress());
   if (outcome.shape.IsNull())
-    if (const QORShapeOutcome mended = Follow(iPart, MoveAndMend, iTerms.progress()); !mended.shape.IsNull())
+    if (const QORShapeOutcome mended = Follow(iPart, MoveAndMend, ioCall.progress()); !mended.shape.IsNull())
       outcome = mended;
   if (outcome.shape.IsNull() || iPart.guides.empty()) return outcome;
   auto isGuide = [&](const TopoDS_Shape& cell) {
@@ -141,11 +141,11 @@ using Detour = std::function<QORShapeOutcome()>;
 bool IsEarly(const Try& iTry) { return iTry.roads.size() > 1 || iTry.roads[0] == MoveInStages; }
 
 // What is tried after the move has failed. Arrangements of all faces take longest.
-std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms& iTerms, double iMost = kMostOfRoad) {
+std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, Call& ioCall, double iMost = kMostOfRoad) {
   constexpr double kAgain = 1.5;  // each road moves and checks the faces once more, and does half as much besides
-  const double most = std::min(iMost, iTerms.work);
+  const double most = std::min(iMost, ioCall.work);
   const QORShapeFault& fault = iMoved.faults[0];
-  if (!iTerms.cuts || iTerms.here || most <= kAgain * iMoved.work || fault.reason == kTooLong) return {};
+  if (!ioCall.cuts || ioCall.here || most <= kAgain * iMoved.work || fault.reason == kTooLong) return {};
   std::vector<std::vector<Road>> tries{kQuickRoads, {MoveAndArrange}, {FoldAndArrange}, {MoveInStages}};
   if (IsFoldingBetter(iPart, iMoved)) std::swap(tries[0][0], tries[0][1]), std::swap(tries[1], tries[2]);
   if (iMoved.isTrimmed) tries.erase(tries.begin());
@@ -164,10 +164,10 @@ std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, const Terms&
 
 // Roads that share a worker. Where one of them crashes, it takes the others with it: they are followed side by side
 // then. What takes too long to trim does so again on the roads that trim it likewise.
-Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, const Terms& iTerms) {
+Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, Call& ioCall) {
   const double before = ioWork;
   Tried best{{{}, {}, {{{}, kTooLong}}}, 0, true};
-  if (!iTerms.hasCrashed) best = FollowInWorkers({iTry}, kMostOfAll * iMost, ioWork, iTerms.poll)[0];
+  if (!ioCall.hasCrashed) best = FollowInWorkers({iTry}, kMostOfAll * iMost, ioWork, ioCall.poll)[0];
   if (!best.hasCrashed) return best;
   std::vector<Road> left = iTry.roads;
   while (!left.empty()) {
@@ -176,7 +176,7 @@ Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, const Terms&
     for (size_t i = 0; i < count; i++) alone.push_back({iTry.part, {left[i]}});
     left.erase(left.begin(), left.begin() + std::ptrdiff_t(count));
     double work = before;
-    const std::vector<Tried> outcomes = FollowInWorkers(alone, iMost, work, iTerms.poll);
+    const std::vector<Tried> outcomes = FollowInWorkers(alone, iMost, work, ioCall.poll);
     for (size_t i = 0; i < outcomes.size(); i++) {
       if (!outcomes[i].shape.IsNull()) return outcomes[i];
       if (TellsMore(outcomes[i], best)) best = outcomes[i];
@@ -190,32 +190,32 @@ Tried FollowTogether(const Try& iTry, double iMost, double& ioWork, const Terms&
 }
 
 // Only what fails counts as work.
-std::vector<Tried> FollowInTurns(const std::vector<Try>& iTries, const Terms& iTerms, double iMost = kMostOfRoad) {
+std::vector<Tried> FollowInTurns(const std::vector<Try>& iTries, Call& ioCall, double iMost = kMostOfRoad) {
   std::vector<Tried> outcomes;
   // Where the quick ones have failed before, the others need not wait for each other.
   const bool areAllLate = std::ranges::none_of(iTries, [](const Try& one) { return one.roads.size() > 1; });
-  while (outcomes.size() < iTries.size() && iTerms.work > 0) {
+  while (outcomes.size() < iTries.size() && ioCall.work > 0) {
     const auto first = iTries.begin() + std::ptrdiff_t(outcomes.size());
     const bool areEarly = IsEarly(*first);
     const std::vector<Try> turn(first, std::find_if(first, iTries.end(), [&](const Try& one) {
                                   return !areAllLate && IsEarly(one) != areEarly;
                                 }));
-    double left = iTerms.work;
+    double left = ioCall.work;
     std::vector<Tried> some;
     if (turn.size() == 1 && turn[0].roads.size() > 1)
-      some = {FollowTogether(turn[0], iMost, left, iTerms)};
+      some = {FollowTogether(turn[0], iMost, left, ioCall)};
     else
-      some = FollowInWorkers(turn, areEarly && !areAllLate ? kMostOfAll * iMost : iMost, left, iTerms.poll);
+      some = FollowInWorkers(turn, areEarly && !areAllLate ? kMostOfAll * iMost : iMost, left, ioCall.poll);
     for (size_t i = 0; i < some.size() && some.back().shape.IsNull(); i++) {
       if (!some[i].hasCrashed || turn[i].roads.size() < 2 || turn.size() < 2) continue;
-      Terms apart = iTerms;
+      Call apart = ioCall;
       apart.hasCrashed = true;
       some[i] = FollowTogether(turn[i], iMost, left, apart);
       if (!some[i].shape.IsNull()) some.resize(i + 1);
     }
     outcomes.insert(outcomes.end(), some.begin(), some.end());
     if (!outcomes.back().shape.IsNull()) return outcomes;
-    iTerms.work = left;
+    ioCall.work = left;
   }
   return outcomes;
 }
@@ -223,23 +223,23 @@ std::vector<Tried> FollowInTurns(const std::vector<Try>& iTries, const Terms& iT
 // The first sound result: of the moved topology, of one trimmed where it crosses itself, else of an arrangement. Where
 // the former has few faces at fault it is nearly right, and the arrangement starts from it. Of several failures the one
 // that names the fewest faces tells most. `iMost`: work for each of the ways after the detour.
-QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDetour = {}, double iMost = kMostOfRoad) {
-  if (iTerms.onlyTrims) return Trim(iPart, iTerms);
-  Tried best = MoveOnce(iPart, iTerms);
+QORShapeOutcome Treat(const Part& iPart, Call& ioCall, const Detour& iDetour = {}, double iMost = kMostOfRoad) {
+  if (ioCall.onlyTrims) return Trim(iPart, ioCall);
+  Tried best = MoveOnce(iPart, ioCall);
   if (!best.shape.IsNull()) return best;
   if (!best.isTrimmed && IsNothingLeft(iPart))  // else that was looked at
     return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
-  if (iTerms.trims)
-    if (const QORShapeOutcome trimmed = Trim(iPart, iTerms); !trimmed.shape.IsNull()) return trimmed;
-  if (iDetour && !iTerms.onlyMoves && !iTerms.here)
+  if (ioCall.trims)
+    if (const QORShapeOutcome trimmed = Trim(iPart, ioCall); !trimmed.shape.IsNull()) return trimmed;
+  if (iDetour && !ioCall.onlyMoves && !ioCall.here)
     if (const QORShapeOutcome other = iDetour(); !other.shape.IsNull()) return other;
-  if (iTerms.onlyMoves) {
+  if (ioCall.onlyMoves) {
     // Where naming them takes too long, those that were named before have to do.
     if (best.faults[0].cells.empty() && best.faults[0].reason != kTooLong)
       best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
     return best;
   }
-  for (const Tried& outcome : FollowInTurns(TriesAfter(iPart, best, iTerms, iMost), iTerms, iMost)) {
+  for (const Tried& outcome : FollowInTurns(TriesAfter(iPart, best, ioCall, iMost), ioCall, iMost)) {
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
     if (TellsMore(outcome, best)) best = outcome;
   }
@@ -248,7 +248,7 @@ QORShapeOutcome Treat(const Part& iPart, const Terms& iTerms, const Detour& iDet
 }
 
 // A closed skin is the border of a solid, seen from outside or from inside.
-QORShapeOutcome TreatClosedSkin(const TopoDS_Shape& iSkin, const DistanceOf& iDistance, const Terms& iTerms) {
+QORShapeOutcome TreatClosedSkin(const TopoDS_Shape& iSkin, const DistanceOf& iDistance, Call& ioCall) {
   BRep_Builder make;
   TopoDS_Solid solid;
   make.MakeSolid(solid);
@@ -258,7 +258,7 @@ QORShapeOutcome TreatClosedSkin(const TopoDS_Shape& iSkin, const DistanceOf& iDi
   auto outward = [&](const TopoDS_Face& face) {
     return inside ? -iDistance(TopoDS::Face(face.Reversed())) : iDistance(face);
   };
-  QORShapeOutcome outcome = Treat({Part::Solid, solid, outward, {}, iTerms.deviation}, iTerms);
+  QORShapeOutcome outcome = Treat({Part::Solid, solid, outward, {}, ioCall.deviation}, ioCall);
   if (outcome.shape.IsNull()) return outcome;
   QORShapes faces = cutting::CellsOf(outcome.shape, TopAbs_FACE);
   if (inside)
@@ -321,14 +321,14 @@ class Closing {
   }
   /// What lies between one of the solids and its offset. Work counts when it fails. Once the solid is there little is
   /// missing: whatever its faces have taken before, as much as for a road is left to cut the layer out.
-  QORShapeOutcome GetLayer(size_t iSolid, const QORShapeOutcome& iMoved, const Terms& iTerms) const {
+  QORShapeOutcome GetLayer(size_t iSolid, const QORShapeOutcome& iMoved, Call& ioCall) const {
     constexpr double kMostOfLayer = 1.5 * kMostOfRoad;
-    const double before = std::max(iTerms.moves, kMostOfLayer);
+    const double before = std::max(ioCall.moves, kMostOfLayer);
     double left = before;
     const QORShapeOutcome layer =
-        LayerFrom(*_skin, iMoved, {_outward, _capWays[iSolid]}, _isSkinFirst, left, iTerms.poll);
-    if (layer.shape.IsNull()) iTerms.work -= before - left;
-    iTerms.moves = std::max(0., iTerms.moves - (before - left));
+        LayerFrom(*_skin, iMoved, {_outward, _capWays[iSolid]}, _isSkinFirst, left, ioCall.poll);
+    if (layer.shape.IsNull()) ioCall.work -= before - left;
+    ioCall.moves = std::max(0., ioCall.moves - (before - left));
     return layer;
   }
 
@@ -341,7 +341,7 @@ class Closing {
 
 // The solids share what is left for failures: further ways are tried with both side by side. A failure tells the fewest
 // faces that one of them named.
-QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
+QORShapeOutcome ThickenClosed(const Closing& iClosing, Call& ioCall) {
   constexpr double kLayer = 1;                        // about so much it takes to cut the layer out afterwards
   constexpr double kMost = 2 * kMostOfRoad - kLayer;  // the roads of a large solid follow each other in one worker
   struct OfSolid {
@@ -359,11 +359,11 @@ QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
     while (!tries.empty()) {
       std::vector<Try> ways;
       for (const OfSolid& one : tries) ways.push_back(one.way);
-      const std::vector<Tried> outcomes = FollowInTurns(ways, iTerms, kMost);
+      const std::vector<Tried> outcomes = FollowInTurns(ways, ioCall, kMost);
       std::ranges::for_each(outcomes, remember);
       if (outcomes.empty() || outcomes.back().shape.IsNull()) break;
       const size_t solid = tries[outcomes.size() - 1].solid;
-      if (const QORShapeOutcome layer = iClosing.GetLayer(solid, outcomes.back(), iTerms); !layer.shape.IsNull())
+      if (const QORShapeOutcome layer = iClosing.GetLayer(solid, outcomes.back(), ioCall); !layer.shape.IsNull())
         return layer;
       tries.erase(tries.begin(), tries.begin() + std::ptrdiff_t(outcomes.size()));
       std::erase_if(tries, [&](const OfSolid& one) { return one.solid == solid; });
@@ -374,16 +374,16 @@ QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
   if (!iClosing.IsPossible()) return {};
   const std::vector<Part> solids = iClosing.GetSolids();
   for (size_t i = 0; i < solids.size(); i++) {
-    const Tried moved = MoveOnce(solids[i], iTerms);
+    const Tried moved = MoveOnce(solids[i], ioCall);
     if (moved.shape.IsNull()) {
       remember(moved);
-      for (Try& next : TriesAfter(solids[i], moved, iTerms, kMost))
+      for (Try& next : TriesAfter(solids[i], moved, ioCall, kMost))
         if (next.roads[0] != MoveInStages || i + 1 == solids.size())  // the next solid is quicker
           tries.push_back({next, i});
       continue;
     }
     if (const QORShapeOutcome layer = followTries(); !layer.shape.IsNull()) return layer;
-    if (const QORShapeOutcome layer = iClosing.GetLayer(i, moved, iTerms); !layer.shape.IsNull()) return layer;
+    if (const QORShapeOutcome layer = iClosing.GetLayer(i, moved, ioCall); !layer.shape.IsNull()) return layer;
   }
   if (const QORShapeOutcome layer = followTries(); !layer.shape.IsNull()) return layer;
   if (faults.empty()) faults.emplace_back();
@@ -392,17 +392,17 @@ QORShapeOutcome ThickenClosed(const Closing& iClosing, const Terms& iTerms) {
 
 // Faces that take long to move do so in the layer and in the solids of a closed skin side by side: where the first
 // fails, the others are needed.
-void MoveTogether(const Part& iLayer, const Closing& iClosing, const Terms& iTerms) {
-  if (!iClosing.IsPossible() || iTerms.onlyMoves || iTerms.here || iTerms.moves <= 0) return;
-  if (MovesQuickly(iLayer.shape) || FindPart(iTerms.moved, iLayer.shape) != iTerms.moved.end()) return;
+void MoveTogether(const Part& iLayer, const Closing& iClosing, Call& ioCall) {
+  if (!iClosing.IsPossible() || ioCall.onlyMoves || ioCall.here || ioCall.moves <= 0) return;
+  if (MovesQuickly(iLayer.shape) || FindPart(ioCall.moved, iLayer.shape) != ioCall.moved.end()) return;
   std::vector<Try> tries{{iLayer, {MoveOnly}}};
   for (const Part& solid : iClosing.GetSolids()) tries.push_back({solid, {MoveOnly}});
-  double left = iTerms.moves;
-  const std::vector<Tried> moved = FollowInWorkers(tries, left, left, iTerms.poll);
+  double left = ioCall.moves;
+  const std::vector<Tried> moved = FollowInWorkers(tries, left, left, ioCall.poll);
   for (size_t i = 0; i < moved.size(); i++)
-    iTerms.moved.push_back({cutting::CellsOf(tries[i].part.shape, TopAbs_FACE), moved[i]});
-  if (moved.back().shape.IsNull()) iTerms.work -= iTerms.moves - left;
-  iTerms.moves = left;
+    ioCall.moved.push_back({cutting::CellsOf(tries[i].part.shape, TopAbs_FACE), moved[i]});
+  if (moved.back().shape.IsNull()) ioCall.work -= ioCall.moves - left;
+  ioCall.moves = left;
 }
 
 // Edges at which more than two faces meet have no offset.
@@ -416,11 +416,11 @@ std::optional<QORShapeFault> FindBranches(const TopoDS_Shape& iSkin) {
   return fault;
 }
 
-QORShapeOutcome TreatOnce(const TopoDS_Shape& iPart, const Terms& iTerms,
+QORShapeOutcome TreatOnce(const TopoDS_Shape& iPart, Call& ioCall,
                           const std::function<QORShapeOutcome(const TopoDS_Shape&)>& iTreat) {
-  if (const auto known = FindPart(iTerms.sound, iPart); known != iTerms.sound.end()) return known->second;
+  if (const auto known = FindPart(ioCall.sound, iPart); known != ioCall.sound.end()) return known->second;
   QORShapeOutcome outcome = iTreat(iPart);
-  if (!outcome.shape.IsNull()) iTerms.sound.push_back({cutting::CellsOf(iPart, TopAbs_FACE), {outcome}});
+  if (!outcome.shape.IsNull()) ioCall.sound.push_back({cutting::CellsOf(iPart, TopAbs_FACE), {outcome}});
   return outcome;
 }
 
@@ -464,11 +464,11 @@ void ShareItems(std::vector<QORShapeItem>& ioItems) {
 }
 
 // A refusal must not wait for large parts that are to be joined after others were left out.
-bool TakesTooLongToJoin(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, const Terms& iTerms) {
+bool TakesTooLongToJoin(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, Call& ioCall) {
   QORShapes faces = cutting::CellsOf(iFirst, TopAbs_FACE);
   const QORShapes others = cutting::CellsOf(iSecond, TopAbs_FACE);
   faces.insert(faces.end(), others.begin(), others.end());
-  return iTerms.hasFailed && WorkToArrange(faces) > iTerms.moves;
+  return ioCall.hasFailed && WorkToArrange(faces) > ioCall.moves;
 }
 
 /// Whether solids still stand apart. To unite them tells it too, but takes long for each pin of a plug.
@@ -504,15 +504,15 @@ class Neighbourhood {
 };
 
 // Parts that stood apart may have grown into each other. Returns what cannot be joined.
-std::vector<QORShapeFault> GrowTogether(QORShapes& ioSolids, QORShapeHistory& ioHistory, const Terms& iTerms) {
+std::vector<QORShapeFault> GrowTogether(QORShapes& ioSolids, QORShapeHistory& ioHistory, Call& ioCall) {
   Neighbourhood neighbourhood;
   for (size_t i = 0; i < ioSolids.size(); i++)
     for (size_t j = i + 1; j < ioSolids.size(); j++) {
       if (!MayMeet(ioSolids[i], ioSolids[j])) continue;
-      if (TakesTooLongToJoin(ioSolids[i], ioSolids[j], iTerms)) return {{{ioSolids[i], ioSolids[j]}, kTooLong}};
+      if (TakesTooLongToJoin(ioSolids[i], ioSolids[j], ioCall)) return {{{ioSolids[i], ioSolids[j]}, kTooLong}};
       if (neighbourhood.AreApart(ioSolids[i], ioSolids[j])) continue;
       const QORShapeOutcome both =
-          cutting::Combine(BOPAlgo_FUSE, ioSolids[i], ioSolids[j], QORResolution, iTerms.progress());
+          cutting::Combine(BOPAlgo_FUSE, ioSolids[i], ioSolids[j], QORResolution, ioCall.progress());
       if (!both.faults.empty()) return {{{ioSolids[i], ioSolids[j]}, "These parts grow into each other"}};
       const QORShapes solids = cutting::CellsOf(both.shape, TopAbs_SOLID);
       if (solids.size() != 1) continue;  // they stay apart
@@ -527,28 +527,28 @@ std::vector<QORShapeFault> GrowTogether(QORShapes& ioSolids, QORShapeHistory& io
 
 // A call has failed where one part does. Further tries tell which faces to leave out: where that helps, the others
 // move soon.
-void LeaveLess(const Terms& iTerms) {
+void LeaveLess(Call& ioCall) {
   constexpr double kSoon = 0.5;
-  iTerms.moves = std::min(iTerms.moves, std::max(iTerms.work, kSoon));
+  ioCall.moves = std::min(ioCall.moves, std::max(ioCall.work, kSoon));
 }
 
 // Parts that do not touch are treated one by one.
-QORShapeOutcome ForEachPart(const QORShapes& iParts, const Terms& iTerms,
+QORShapeOutcome ForEachPart(const QORShapes& iParts, Call& ioCall,
                             const std::function<QORShapeOutcome(const TopoDS_Shape&)>& iTreat) {
   QORShapeOutcome whole;
   QORShapes results;
   whole.history.kind = QORShapeHistory::Moves;
   for (const TopoDS_Shape& part : iParts) {
-    QORShapeOutcome outcome = TreatOnce(part, iTerms, iTreat);
-    if (!outcome.faults.empty()) LeaveLess(iTerms);
+    QORShapeOutcome outcome = TreatOnce(part, ioCall, iTreat);
+    if (!outcome.faults.empty()) LeaveLess(ioCall);
     cutting::AppendParts(outcome.shape, results);
     whole.history.reach = std::max(whole.history.reach, outcome.history.reach);
     auto& items = whole.history.items;
     items.insert(items.end(), outcome.history.items.begin(), outcome.history.items.end());
     whole.faults.insert(whole.faults.end(), outcome.faults.begin(), outcome.faults.end());
   }
-  if (whole.faults.empty() && iParts.size() > 1 && !iTerms.onlyMoves)
-    whole.faults = GrowTogether(results, whole.history, iTerms);
+  if (whole.faults.empty() && iParts.size() > 1 && !ioCall.onlyMoves)
+    whole.faults = GrowTogether(results, whole.history, ioCall);
   if (!whole.faults.empty() || results.empty()) return whole;
   whole.shape = cutting::Together(results);
   ShareItems(whole.history.items);  // also where one part has met itself
@@ -556,40 +556,40 @@ QORShapeOutcome ForEachPart(const QORShapes& iParts, const Terms& iTerms,
 }
 
 // Once a try has failed, other ways than the moved topology are only for what is small.
-QORShapeOutcome Marked(const QORShapeOutcome& iOutcome, const Terms& iTerms) {
+QORShapeOutcome Marked(const QORShapeOutcome& iOutcome, Call& ioCall) {
   constexpr double kSmall = 1;
   if (!iOutcome.shape.IsNull()) return iOutcome;
-  iTerms.work = std::min(iTerms.work, kSmall);
-  iTerms.hasFailed = true;
+  ioCall.work = std::min(ioCall.work, kSmall);
+  ioCall.hasFailed = true;
   return iOutcome;
 }
 
 // Skins of which one runs through an opening of another bound a solid only together, as both sides of a plate do where
 // it has a bulge. Each alone would close to one that crosses itself there.
 QORShapeOutcome ThickenNested(const TopoDS_Shape& iSkin, const QORShapes& iParts, const DistanceOf& iFirst,
-                              const DistanceOf& iSecond, const Terms& iTerms) {
-  if (iParts.size() < 2 || iTerms.onlyMoves || iTerms.here || FindBranches(iSkin) || !Close(iSkin)) return {};
+                              const DistanceOf& iSecond, Call& ioCall) {
+  if (iParts.size() < 2 || ioCall.onlyMoves || ioCall.here || FindBranches(iSkin) || !Close(iSkin)) return {};
   auto layerOf = [&](const TopoDS_Shape& skin) {
-    return Part{Part::ThickSkin, skin, iFirst, iSecond, iTerms.deviation};
+    return Part{Part::ThickSkin, skin, iFirst, iSecond, ioCall.deviation};
   };
   const Closing closing(layerOf(iSkin));
   const TopoDS_Shape& largest =
       *std::ranges::max_element(iParts, {}, [](auto& part) { return cutting::CellsOf(part, TopAbs_FACE).size(); });
-  MoveTogether(layerOf(largest), closing, iTerms);
-  const QORShapeOutcome moved = ForEachPart(iParts, iTerms, [&](const TopoDS_Shape& part) {
-    const Tried outcome = MoveOnce(layerOf(part), iTerms);
-    if (outcome.shape.IsNull()) iTerms.moved.push_back({cutting::CellsOf(part, TopAbs_FACE), outcome});
+  MoveTogether(layerOf(largest), closing, ioCall);
+  const QORShapeOutcome moved = ForEachPart(iParts, ioCall, [&](const TopoDS_Shape& part) {
+    const Tried outcome = MoveOnce(layerOf(part), ioCall);
+    if (outcome.shape.IsNull()) ioCall.moved.push_back({cutting::CellsOf(part, TopAbs_FACE), outcome});
     return outcome;
   });
   if (!moved.shape.IsNull()) return moved;
   // The usual way needs a share, too: half of the work, or a quarter where no part closes alone.
   const double share = closing.JoinsParts(iParts) ? 0.75 : 0.5;
-  Terms some = iTerms;
+  Call some = ioCall;
   some.work *= share;
-  const double before = some.work, moves = (1 - share) * iTerms.moves;
+  const double before = some.work, moves = (1 - share) * ioCall.moves;
   const QORShapeOutcome closed = ThickenClosed(closing, some);
-  iTerms.work -= before - some.work;
-  iTerms.moves = std::max(some.moves, moves);
+  ioCall.work -= before - some.work;
+  ioCall.moves = std::max(some.moves, moves);
   return closed;
 }
 
@@ -609,25 +609,25 @@ QORShapes SkinsOf(const QORShapes& iFaces) {
 
 }  // namespace
 
-QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const Terms& iTerms) {
-  if (const Lenses lenses(iShape, {iDistance}, iTerms.guides); !lenses.IsEmpty())
-    return lenses.LayAgain(Offset(lenses.GetShape(), lenses.Through(iDistance), iTerms));
+QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, Call& ioCall) {
+  if (const Lenses lenses(iShape, {iDistance}, ioCall.guides); !lenses.IsEmpty())
+    return lenses.LayAgain(Offset(lenses.GetShape(), lenses.Through(iDistance), ioCall));
   QORShapes parts = cutting::CellsOf(iShape, TopAbs_SOLID);
   for (const TopoDS_Shape& skin : SkinsOf(cutting::CellsOf(iShape, TopAbs_FACE, TopAbs_SOLID))) parts.push_back(skin);
   const auto treat = [&](const TopoDS_Shape& part) -> QORShapeOutcome {
     if (part.ShapeType() == TopAbs_SOLID) {
-      const Part solid{Part::Solid, part, iDistance, {}, iTerms.deviation};
+      const Part solid{Part::Solid, part, iDistance, {}, ioCall.deviation};
       if (parts.size() == 1)
-        if (const auto trimmed = FollowAtOnce(solid, iTerms)) return *trimmed;
-      return Treat(solid, iTerms);
+        if (const auto trimmed = FollowAtOnce(solid, ioCall)) return *trimmed;
+      return Treat(solid, ioCall);
     }
-    if (BRep_Tool::IsClosed(part) && iTerms.guides.empty()) return TreatClosedSkin(part, iDistance, iTerms);
+    if (BRep_Tool::IsClosed(part) && ioCall.guides.empty()) return TreatClosedSkin(part, iDistance, ioCall);
     if (auto branches = FindBranches(part)) return {{}, {}, {*branches}};
-    return Treat({Part::OpenSkin, part, iDistance, {}, iTerms.deviation, iTerms.guides}, iTerms);
+    return Treat({Part::OpenSkin, part, iDistance, {}, ioCall.deviation, ioCall.guides}, ioCall);
   };
   // Solids of which nothing is left go like faces that vanish, as long as others stay.
   QORShapeFault gone{{}, kNothingLeft};
-  QORShapeOutcome outcome = ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) {
+  QORShapeOutcome outcome = ForEachPart(parts, ioCall, [&](const TopoDS_Shape& part) {
     QORShapeOutcome moved = treat(part);
     const bool isSolid = part.ShapeType() == TopAbs_SOLID || BRep_Tool::IsClosed(part);
     if (!isSolid || moved.faults.empty() || moved.faults[0].reason != kNothingLeft) return moved;
@@ -635,33 +635,32 @@ QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, 
     return QORShapeOutcome{};
   });
   if (outcome.shape.IsNull() && outcome.faults.empty()) outcome.faults = {gone};
-  return Marked(outcome, iTerms);
+  return Marked(outcome, ioCall);
 }
 
-QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond,
-                        const Terms& iTerms) {
+QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond, Call& ioCall) {
   if (const Lenses lenses(iSkin, {iFirst, iSecond}); !lenses.IsEmpty())
-    return lenses.LayAgain(Thicken(lenses.GetShape(), lenses.Through(iFirst), lenses.Through(iSecond), iTerms));
+    return lenses.LayAgain(Thicken(lenses.GetShape(), lenses.Through(iFirst), lenses.Through(iSecond), ioCall));
   const QORShapes parts = SkinsOf(cutting::CellsOf(iSkin, TopAbs_FACE));
   // Where no way leads to the solid that a skin closes to, the skin with its sides seldom has a longer one.
   constexpr double kAfterSolid = 2;
-  const QORShapeOutcome nested = ThickenNested(iSkin, parts, iFirst, iSecond, iTerms);
+  const QORShapeOutcome nested = ThickenNested(iSkin, parts, iFirst, iSecond, ioCall);
   if (!nested.shape.IsNull()) return nested;
-  const QORShapeOutcome outcome = ForEachPart(parts, iTerms, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
-    const Part layer{Part::ThickSkin, part, iFirst, iSecond, iTerms.deviation};
+  const QORShapeOutcome outcome = ForEachPart(parts, ioCall, [&](const TopoDS_Shape& part) -> QORShapeOutcome {
+    const Part layer{Part::ThickSkin, part, iFirst, iSecond, ioCall.deviation};
     if (auto branches = FindBranches(part)) {  // the solid that the skin closes to tells which faces belong together
       QORShapeOutcome closed;
-      if (!iTerms.onlyMoves && !iTerms.here) closed = ThickenClosed(Closing(layer), iTerms);
+      if (!ioCall.onlyMoves && !ioCall.here) closed = ThickenClosed(Closing(layer), ioCall);
       return closed.shape.IsNull() ? QORShapeOutcome{{}, {}, {*branches}} : closed;
     }
-    if (FailsWithin(part, nested)) return Treat(layer, iTerms, {}, kAfterSolid);
+    if (FailsWithin(part, nested)) return Treat(layer, ioCall, {}, kAfterSolid);
     const Closing closing(layer);
-    MoveTogether(layer, closing, iTerms);
+    MoveTogether(layer, closing, ioCall);
     return Treat(
-        layer, iTerms, [&] { return ThickenClosed(closing, iTerms); },
+        layer, ioCall, [&] { return ThickenClosed(closing, ioCall); },
         closing.IsPossible() ? kAfterSolid : kMostOfRoad);
   });
-  return Marked(outcome, iTerms);
+  return Marked(outcome, ioCall);
 }
 
 QORShapeOutcome WithAllFaces(const QORShapeOutcome& iOutcome, const TopoDS_Shape& iShape) {

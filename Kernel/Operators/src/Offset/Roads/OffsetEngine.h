@@ -23,8 +23,8 @@
 //   Assemble, Arrange  Result/OffsetArrange.h  the cells as a shape, as they are or cut by each other
 //   Check              Result/OffsetCheck.h    what every result has to pass
 //
-// Before all that an edge takes the place of each narrow blend that is pointed at both ends, and afterwards the blend is
-// laid anew (Roads/OffsetLenses.h).
+// Before all that an edge takes the place of each narrow blend that is pointed at both ends, and afterwards the blend
+// is laid anew (Roads/OffsetLenses.h).
 //
 // Roads/OffsetRoads.cpp calls them. A road is a choice of these steps; they are tried from the quickest to the slowest,
 // and the first result that passes the check is taken. Drafts hold a Model, too, give its faces inclined surfaces, and
@@ -54,40 +54,45 @@ namespace offsets {
 /// How far a face moves along its normal. It is asked for faces as they stand in the shape, or turned round.
 using DistanceOf = std::function<double(const TopoDS_Face&)>;
 
+/// What is asked of a call.
 struct Terms {
   double deviation = 0;  // gap that edges of the result may have, when more than the usual
   // A new one for each algorithm of OCCT; they end early when it is interrupted.
   std::function<Message_ProgressRange()> progress = [] { return Message_ProgressRange(); };
   std::function<void()> poll = {};  // throws when the caller interrupts
-  // Left for all that fails in a call, of all parts and in all tries: with what it takes to name the faces at fault, a
-  // refusal comes after ten seconds. It is counted, not timed, in seconds of a usual core, of the longest of those that
-  // run side by side. So a busy machine changes no result.
-  mutable double work = 9.5;
-  // The same for faces that move without being cut, one at a time. Most shapes come through so; once one has failed,
-  // less is left.
-  mutable double moves = 9;
   bool cuts = true;                 // faces that cross after the move by each other; else they fail
   bool here = false;                // all in this process, which may be a worker itself; nothing is cut then
-  mutable bool onlyMoves = false;   // the moved topology alone: for tries that only tell which faces to leave out
-  mutable bool hasFailed = false;   // a part of an earlier try
-  mutable bool hasCrashed = false;  // the worker that followed several roads: they need one each
+  bool onlyMoves = false;           // the moved topology alone: for tries that only tell which faces to leave out
   QORShapes guides = {};            // faces of a skin that only tell where their neighbours end; where nothing is cut
   bool trims = false;               // in this process, too, faces that cross after the move end at each other
   bool onlyTrims = false;           // they are known to cross
+};
+
+/// A call on its way: each try with a shape, or with what is left of it, takes from the same work, and knows what came
+/// of those before.
+struct Call : Terms {
+  // Left for all that fails in a call, of all parts and in all tries: with what it takes to name the faces at fault, a
+  // refusal comes after ten seconds. It is counted, not timed, in seconds of a usual core, of the longest of those that
+  // run side by side. So a busy machine changes no result.
+  double work = 9.5;
+  // The same for faces that move without being cut, one at a time. Most shapes come through so; once one has failed,
+  // less is left.
+  double moves = 9;
+  bool hasFailed = false;   // a part of an earlier try
+  bool hasCrashed = false;  // the worker that followed several roads: they need one each
   // Sound parts of earlier tries, each with its faces: what is left out elsewhere does not change them.
-  mutable std::vector<std::pair<QORShapes, Tried>> sound = {};
+  std::vector<std::pair<QORShapes, Tried>> sound = {};
   // Parts that have been moved, each with its faces, until they are asked for.
-  mutable std::vector<std::pair<QORShapes, Tried>> moved = {};
+  std::vector<std::pair<QORShapes, Tried>> moved = {};
 };
 
 /// Solids grown or shrunk, skins moved: each face on its offset surface, neighbours as before, corners sharp. Faces
 /// that vanish have no item.
-QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const Terms& iTerms = {});
+QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, Call& ioCall);
 
 /// The solids between two offsets of a skin, in either order. Face => face at the first distance (23, info 1) and at
 /// the second (21, info 2), border edge => side (21).
-QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond,
-                        const Terms& iTerms = {});
+QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond, Call& ioCall);
 
 /// The outcome, or a failure that names the faces that vanished, if there are any.
 QORShapeOutcome WithAllFaces(const QORShapeOutcome& iOutcome, const TopoDS_Shape& iShape);

@@ -69,10 +69,10 @@ Faults Move(const Task& iTask, const TopTools_IndexedMapOfShape& iWithout, const
 /// The same task from an even offset of the skin on: what the field folds has vanished there.
 class AfterEvenOffset {
  public:
-  AfterEvenOffset(const Task& iTask, double iDistance, const offsets::Terms& iTerms)
+  AfterEvenOffset(const Task& iTask, double iDistance, offsets::Call& ioCall)
       : _task(iTask),
         _even(offsets::Offset(
-            iTask.skin, [=](const TopoDS_Face&) { return iDistance; }, iTerms)) {
+            iTask.skin, [=](const TopoDS_Face&) { return iDistance; }, ioCall)) {
     if (_even.shape.IsNull()) return;
     _rest = {_even.shape, {}, {}, {}, iTask.isTangent};
     _rest.mostBend = iTask.mostBend;
@@ -168,13 +168,13 @@ class AfterEvenOffset {
 // and drops edges and faces that vanish. All faces have a value.
 Answer MoveEach(const Task& iTask, const Poll& iPoll, const std::function<Message_ProgressRange()>& iProgress) {
   const Constants constants(iTask);
-  offsets::Terms terms;
-  terms.here = terms.onlyMoves = terms.trims = true;
-  terms.onlyTrims = iTask.areCrossing;
-  terms.poll = iPoll, terms.progress = iProgress, terms.guides = iTask.guides;
+  offsets::Call call;
+  call.here = call.onlyMoves = call.trims = true;
+  call.onlyTrims = iTask.areCrossing;
+  call.poll = iPoll, call.progress = iProgress, call.guides = iTask.guides;
   Answer answer;
   answer.outcome = offsets::Offset(
-      iTask.skin, [&](const TopoDS_Face& face) { return constants.Of(face).value(); }, terms);
+      iTask.skin, [&](const TopoDS_Face& face) { return constants.Of(face).value(); }, call);
   if (answer.outcome.shape.IsNull()) return answer;
   TopTools_IndexedMapOfShape told;
   for (const QORShapeItem& item : answer.outcome.history.items)
@@ -240,14 +240,14 @@ Answer RunWithoutFolds(const Task& iTask, const Poll& iPoll, const std::function
   // Faces vanish one by one, and all corners are looked at after each: seconds for that, which no meter sees.
   constexpr double kOfFold = 1e-4;
   const size_t folds = size_t(std::ranges::count_if(skin.patches, &Patch::vanishesAt));
-  offsets::Terms terms;
-  terms.here = true;  // a skin that crosses itself after the move fails in any case
-  terms.poll = iPoll, terms.progress = iProgress;
+  offsets::Call call;
+  call.here = true;  // a skin that crosses itself after the move fails in any case
+  call.poll = iPoll, call.progress = iProgress;
   for (double distance : {beyond * enough, farthest}) {
     if (!distance || (std::abs(distance) > std::abs(farthest) && distance != farthest)) continue;
     QORCountWork(kOfFold * double(folds * skin.patches.size()));
-    terms.sound.clear();  // they lie at the distance before
-    const AfterEvenOffset even(iTask, distance, terms);
+    call.sound.clear();  // they lie at the distance before
+    const AfterEvenOffset even(iTask, distance, call);
     QORShapeOutcome rest;
     if (!even.IsDone() || !Move(even.GetRest(), {}, iPoll, skin, rest).empty()) continue;
     answer.outcome = even.Joined(rest, answer.vanished);
