@@ -154,7 +154,7 @@ std::vector<Try> TriesAfter(const Part& iPart, const Tried& iMoved, Call& ioCall
   std::vector<Try> possible;
   for (std::vector<Road>& roads : tries) {
     if (fault.reason == kNotBuilt)
-      std::erase_if(roads, [](const Road road) { return !IsFolding(road) && road != MoveInStages; });
+      std::erase_if(roads, [](const Road road) { return !StepsOf(road).folds && road != MoveInStages; });
     if (roads.empty() || (isLarge && (roads[0] == MoveAndArrange || roads[0] == FoldAndArrange))) continue;
     if (roads[0] != MoveInStages || iPart.kind == Part::Solid) possible.push_back({iPart, roads});
   }

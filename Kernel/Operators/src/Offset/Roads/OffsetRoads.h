@@ -63,7 +63,19 @@ enum Road {
 /// The work that one of them may take, in seconds of a usual core: most real parts need less than half of it.
 constexpr double kMostOfRoad = 8;
 
-inline bool IsFolding(Road iRoad) { return iRoad == FoldAndTrim || iRoad == FoldAndArrange; }
+/// What it does with the moved faces, in this order. Then they are assembled and checked.
+struct RoadSteps {
+  const char* name;                              // in the ledger
+  bool isRough = false;                          // it only looks whether they are sound, not whether they cross
+  bool folds = false;                            // what the move turns round stays in them
+  bool trims = false;                            // they end where they cross
+  bool prolongs = false;                         // for that they reach a little beyond their borders
+  bool parts = false;                            // those whose own borders cross become several
+  enum Cuts { None, AtFault, All } cuts = None;  // by each other
+  /// Crossings can only be judged where the faces bound something.
+  bool IsPlain() const { return !trims && !parts && cuts == None; }
+};
+const RoadSteps& StepsOf(Road iRoad);
 QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
 
 /// The first sound result of several roads that share what they find out about the part, else the failure that tells

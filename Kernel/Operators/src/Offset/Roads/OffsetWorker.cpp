@@ -106,12 +106,9 @@ QORShapeOutcome OutcomeOf(const QORWorkerAnswer& iAnswer) {
 }  // namespace
 
 void Tell(const Try& iTry, const Tried& iOutcome) {
-  constexpr const char* kNames[] = {"MoveRoughly", "MoveOnly",       "MoveAndPart",    "MoveAndTrim",
-                                    "FoldAndTrim", "MoveAndProlong", "MoveAndArrange", "FoldAndArrange",
-                                    "MoveAndMend", "TrimAndMend",    "MoveInStages"};
   QORVUXOutput& out = QORTraceOutput("QOROffsetLedger");
   if (!out.IsOpen()) return;
-  for (const Road road : iTry.roads) out << kNames[road] << " ";
+  for (const Road road : iTry.roads) out << StepsOf(road).name << " ";
   out << "of " << cutting::CellsOf(iTry.part.shape, TopAbs_FACE).size() << " faces, work " << iOutcome.work << ": ";
   if (!iOutcome.shape.IsNull()) out << "done";
   for (const QORShapeFault& fault : iOutcome.faults) out << fault.reason << " (" << fault.cells.size() << " cells) ";
