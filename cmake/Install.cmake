@@ -11,6 +11,7 @@ foreach(folder ${kernel})
   file(GLOB public CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Kernel/${folder}/*.h)
   install(FILES ${public} DESTINATION ${headers}/${folder})
 endforeach()
+install(DIRECTORY Kernel/Operators/Rules DESTINATION ${headers}/Operators)
 install(DIRECTORY ProtectedInterfaces/ DESTINATION ${headers} FILES_MATCHING PATTERN *.h)
 
 # One target for users, and one for each folder behind it: Halvo::HalvoTopology, Halvo::AutoFillet.

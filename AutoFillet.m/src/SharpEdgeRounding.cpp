@@ -8,9 +8,9 @@
 #include <unordered_map>
 #include <unordered_set>
 
-#include "Geometry/FaceRoom.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Operators/Rules/FaceRoom.h"
 #include "SideFaces.h"
 #include "Topology/Objects.h"
 

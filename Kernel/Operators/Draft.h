@@ -7,7 +7,7 @@
 #include "Base/Collection.h"
 #include "Maths/PointVector.h"
 #include "Operators/Fillet.h"
-#include "Topology/FaceSlopes.h"
+#include "Operators/Rules/FaceSlopes.h"
 #include "Topology/RecordFields.h"
 
 namespace drafts {

@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "Base/Collection.h"
-#include "Geometry/FilletContact.h"
+#include "Operators/FilletContact.h"
 #include "Topology/Operator.h"
 
 class QORCurve;

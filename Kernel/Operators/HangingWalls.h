@@ -5,7 +5,7 @@
 
 #include "Maths/PointVector.h"
 #include "Operators/Draft.h"
-#include "Topology/DraftCorners.h"
+#include "Operators/Rules/DraftCorners.h"
 #include "Topology/Operator.h"
 
 /// Walls of a solid inclined against the way it leaves its mold, by new surfaces that hang from their neutral lines:

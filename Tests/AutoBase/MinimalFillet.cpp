@@ -5,9 +5,9 @@
 #include <set>
 
 #include "AutoBase/LinkTrack.h"
-#include "Geometry/FilletContact.h"
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
+#include "Operators/FilletContact.h"
 #include "Operators/Primitives.h"
 #include "Topology/Journal.h"
 #include "Topology/Queries.h"

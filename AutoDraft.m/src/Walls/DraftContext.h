@@ -7,7 +7,7 @@
 
 #include "DraftSettings.h"
 #include "Operators/Draft.h"
-#include "Topology/DraftCorners.h"
+#include "Operators/Rules/DraftCorners.h"
 #include "Topology/JournalList.h"
 #include "Topology/Operator.h"
 #include "Walls/WallLedger.h"

@@ -11,7 +11,7 @@
 #include <optional>
 #include <vector>
 
-#include "Topology/DraftCorners.h"
+#include "Operators/Rules/DraftCorners.h"
 #include "Zones/SupportEdge.h"
 
 /// All that the kernel is to make at some corners.

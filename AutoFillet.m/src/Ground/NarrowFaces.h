@@ -4,7 +4,7 @@
 #include <utility>
 #include <vector>
 
-#include "Geometry/FaceRoom.h"
+#include "Operators/Rules/FaceRoom.h"
 #include "SharpEdgeRounding.h"
 
 /// What a narrow face has on its other side, as seen from one of its edges.

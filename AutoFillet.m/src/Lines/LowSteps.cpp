@@ -7,9 +7,9 @@
 #include <optional>
 #include <set>
 
-#include "Geometry/NotchRoom.h"
 #include "Lines/SkinLines.h"
 #include "Maths/Boxes.h"
+#include "Operators/Rules/NotchRoom.h"
 #include "QORAutoConstantFilletTool.h"
 #include "Topology/Objects.h"
 

@@ -3,7 +3,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "Geometry/FilletScore.h"
+#include "Operators/Rules/FilletScore.h"
 #include "SharpEdgeRounding.h"
 
 /// What has come of one way to round the edges of a part. Its body goes with it, unless somebody takes the rounding.

@@ -10,9 +10,9 @@
 #include "AutoBase/PolyPoint.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
-#include "Geometry/FilletContact.h"
 #include "Geometry/Surfaces.h"
 #include "Lines/SuperEdge.h"
+#include "Operators/FilletContact.h"
 #include "Operators/Intersect.h"
 
 QORVUXImplementMetaClass(QORAutoFilletCornerConstructor, QORAutoBaseConstructor);

@@ -9,8 +9,8 @@
 #include <algorithm>
 
 #include "Feet/Feet.h"
+#include "Geometry/LeastSquares.h"
 #include "Geometry/OcctGeometry.h"
-#include "Ground/LeastSquares.h"
 #include "Maths/Boxes.h"
 
 namespace {

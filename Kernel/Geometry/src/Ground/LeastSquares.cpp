@@ -1,4 +1,4 @@
-#include "Ground/LeastSquares.h"
+#include "Geometry/LeastSquares.h"
 
 #include <cmath>
 

@@ -7,8 +7,8 @@
 
 #include "Base/Error.h"
 #include "Feet/Feet.h"
+#include "Geometry/LeastSquares.h"
 #include "Geometry/OcctGeometry.h"
-#include "Ground/LeastSquares.h"
 #include "Ground/QuinticSpline.h"
 
 QORProjectionCrvSru::QORProjectionCrvSru(QORCurve* iCurve, const QORCrvLimits& iLimits, QORSurface* iSurface,

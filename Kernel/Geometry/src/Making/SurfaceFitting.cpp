@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <math_Jacobi.hxx>
 
+#include "Geometry/LeastSquares.h"
 #include "Geometry/OcctGeometry.h"
-#include "Ground/LeastSquares.h"
 #include "Maths/Numerics.h"
 
 namespace {

@@ -6,9 +6,9 @@
 
 #include "Base/Error.h"
 #include "Base/Trace.h"
+#include "Geometry/LeastSquares.h"
 #include "Geometry/Measure.h"
 #include "Geometry/OcctGeometry.h"
-#include "Ground/LeastSquares.h"
 #include "Ground/SurfaceGrid.h"
 #include "Maths/Boxes.h"
 

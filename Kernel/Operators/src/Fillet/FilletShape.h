@@ -66,9 +66,11 @@
 //   Strip    the way of the ball over the faces, and the strip with its ends and borders: BuildStrips
 //   Between  strips between two faces that have no edge in common
 //   Work     the skin together with what is asked for, and the one Memory of what has been tried, by us or by OCCT
-//   Rewrite  what is done before the ball comes with faces that have no room for two fillets: Geometry/FaceRoom.h tells
+//   Rewrite  what is done before the ball comes with faces that have no room for two fillets:
+//   Operators/Rules/FaceRoom.h tells
 //            which they are, and what becomes of each
-//   Search   in which order, together with what, and with which radius; Geometry/FilletScore.h tells which attempt is
+//   Search   in which order, together with what, and with which radius; Operators/Rules/FilletScore.h tells which
+//   attempt is
 //            better
 //
 // What the terms mean stands in TERMS.md, under Fillets.

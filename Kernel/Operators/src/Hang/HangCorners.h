@@ -5,7 +5,7 @@
 #include <Message_ProgressRange.hxx>
 
 #include "Hang/HangRibbon.h"
-#include "Topology/DraftCorners.h"
+#include "Operators/Rules/DraftCorners.h"
 
 namespace hanging {
 

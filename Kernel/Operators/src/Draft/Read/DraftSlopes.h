@@ -3,7 +3,7 @@
 #include <TopoDS_Face.hxx>
 #include <gp_Vec.hxx>
 
-#include "Topology/FaceSlopes.h"
+#include "Operators/Rules/FaceSlopes.h"
 
 namespace drafts {
 

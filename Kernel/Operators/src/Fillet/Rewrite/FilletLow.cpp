@@ -14,7 +14,7 @@
 #include "Fillet/Rewrite/FilletWhole.h"
 #include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Skin/FilletSound.h"
-#include "Geometry/NotchRoom.h"
+#include "Operators/Rules/NotchRoom.h"
 
 namespace fillets {
 namespace {

@@ -9,8 +9,8 @@
 #include <optional>
 
 #include "Fillet/Work/FilletWork.h"
-#include "Geometry/FilletScore.h"
 #include "Maths/Tolerance.h"
+#include "Operators/Rules/FilletScore.h"
 
 namespace fillets {
 

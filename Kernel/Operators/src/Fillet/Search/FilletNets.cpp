@@ -16,7 +16,7 @@
 #include "Fillet/Search/FilletOrder.h"
 #include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Work/FilletOcct.h"
-#include "Geometry/NotchRoom.h"
+#include "Operators/Rules/NotchRoom.h"
 
 namespace fillets {
 namespace {

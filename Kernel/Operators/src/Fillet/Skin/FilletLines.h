@@ -12,8 +12,8 @@
 
 #include "Fillet/Ball/RollingBall.h"
 #include "Fillet/Skin/FilletChain.h"
-#include "Geometry/FaceRoom.h"
 #include "Ground/EdgeFitting.h"
+#include "Operators/Rules/FaceRoom.h"
 
 namespace fillets {
 

@@ -8,7 +8,7 @@
 #include <optional>
 
 #include "Fillet/Skin/FilletLines.h"
-#include "Geometry/FaceRoom.h"
+#include "Operators/Rules/FaceRoom.h"
 
 namespace fillets {
 namespace {

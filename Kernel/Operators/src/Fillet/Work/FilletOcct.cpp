@@ -36,7 +36,7 @@
 #include "Fillet/Skin/FilletFlat.h"
 #include "Fillet/Skin/FilletSound.h"
 #include "Fillet/Strip/FilletParts.h"
-#include "Geometry/FaceRoom.h"
+#include "Operators/Rules/FaceRoom.h"
 #include "Topology/Soundness.h"
 #include "Workers/WorkerPool.h"
 

@@ -1,4 +1,4 @@
-#include "Geometry/FaceRoom.h"
+#include "Operators/Rules/FaceRoom.h"
 
 #include <gtest/gtest.h>
 

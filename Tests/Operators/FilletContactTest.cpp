@@ -1,7 +1,7 @@
 // Balls that roll between surfaces: contacts computed by hand.
 #include <gtest/gtest.h>
 
-#include "Geometry/FilletContact.h"
+#include "Operators/FilletContact.h"
 
 namespace {
 

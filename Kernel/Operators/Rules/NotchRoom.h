@@ -1,7 +1,7 @@
 #pragma once
 // Which fillets come first where they are in each other's way? A run lays them in this order, and previews draw them
 // so. A notch between two ridges comes first as long as it has room beside one of them.
-#include "Geometry/FaceRoom.h"
+#include "Operators/Rules/FaceRoom.h"
 
 /// Whether a notch reaches over the fillet of the ridge across a wall, which has its own place there. Where it does so
 /// on both sides, it comes after the ridges, and its ball lies on their fillets. Told how far both reach.

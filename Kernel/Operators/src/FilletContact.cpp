@@ -1,7 +1,7 @@
-#include "Geometry/FilletContact.h"
+#include "Operators/FilletContact.h"
 
 #include "Base/Error.h"
-#include "Ground/LeastSquares.h"
+#include "Geometry/LeastSquares.h"
 
 QORConnectSphereReconverge::QORConnectSphereReconverge(
     QORGeoFactory* iFactory, QORSoftwareConfiguration* iConfiguration, QORSurface* iFirst, short iFirstSide,
