@@ -4,7 +4,8 @@
 // A wall gets its angle from one of two makers. It turns in its place, and all faces keep their neighbours
 // (QORWallDraft, in the kernel's room Draft); or a new surface hangs from its border and is cut into the part
 // (QORHangingWalls, room Hang), which takes far longer but may change how faces meet. WallPlan and WallReading tell
-// which walls go to which maker, for the draft and its preview alike; DraftFrom tries the ways in their order.
+// which walls go to which maker, for the draft and its preview alike; kWays in HalfDraft.cpp has all ways, in their
+// order.
 //
 // Why a wall stayed upright: the warning tells the first reason, and its words lead to the place that has refused. It
 // adds where the budget has ended the search. With the variables QORVUXDebug=1 and QORAutoDraftLedger=1 each run prints

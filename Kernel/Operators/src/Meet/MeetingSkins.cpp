@@ -11,6 +11,7 @@
 namespace skins {
 
 using namespace meeting;
+using cutting::CellsOf;
 
 JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange& iProgress) {
   Message_ProgressScope scope(iProgress, "Joining skins", 13);
