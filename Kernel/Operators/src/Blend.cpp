@@ -68,7 +68,8 @@ int QORTopBlend::RunOperator() {
       side.wire = run.GetShape(given.wire);
       side.reversed = given.sense < 0;
       if (given.support) side.support = run.GetShape(given.support);
-      side.way = skins::Leave::Way(given.sense < 0 ? -given.way : given.way);  // told for the wire as it runs itself
+      side.way =
+          skins::Leave::Heading(given.sense < 0 ? -given.way : given.way);  // told for the wire as it runs itself
       if (QORLaw* law = given.tension) side.tension = [law](double share) { return law->Eval(share); };
       for (int end : {0, 1}) side.alongBorder[given.sense < 0 ? 1 - end : end] = given.alongBorder[end];
       order[i] = !given.support ? 0 : given.orderGiven ? given.wanted : _leans ? 1 : 0;

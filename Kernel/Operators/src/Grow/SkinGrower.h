@@ -125,7 +125,7 @@ class SkinGrower {
 
   // How an edge that stays goes on beyond a vertex: first the strips on both sides of it are joined along its
   // prolongation, then each follows it alone, then they leave square to the grown edge, then between the two.
-  enum Way { Joined, Alone, Apart, Wide };
+  enum Prolonging { Joined, Alone, Apart, Wide };
   std::map<std::pair<int, int>, int> _ways;  // by edge and vertex, where the first does not do
   bool _findsOtherWays = false;              // in this round
 

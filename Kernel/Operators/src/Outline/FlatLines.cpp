@@ -155,8 +155,8 @@ void FlatLines::Judge(Piece& ioPiece, Sight& ioSight) const {
 }
 
 /// The way to another loose end that says least pieces otherwise; without pieces where there is none.
-FlatLines::Way FlatLines::FindWay(int iStart, const std::set<int>& iLoose, const std::vector<Piece>& iPieces,
-                                  const std::multimap<int, size_t>& iAt) {
+FlatLines::Link FlatLines::FindLink(int iStart, const std::set<int>& iLoose, const std::vector<Piece>& iPieces,
+                                    const std::multimap<int, size_t>& iAt) {
   std::map<int, double> efforts{{iStart, 0}};
   std::map<int, size_t> by;
   std::set<std::pair<double, int>> open{{0, iStart}};
@@ -164,7 +164,7 @@ FlatLines::Way FlatLines::FindWay(int iStart, const std::set<int>& iLoose, const
     const auto [effort, place] = *open.begin();
     open.erase(open.begin());
     if (place != iStart && iLoose.count(place)) {
-      Way way{iStart, place, {}, effort};
+      Link way{iStart, place, {}, effort};
       for (int back = place; back != iStart; back = iPieces[way.pieces.back()].Beyond(back))
         way.pieces.push_back(by[back]);
       return way;
@@ -203,17 +203,17 @@ std::map<int, double> FlatLines::Close(std::vector<Piece>& ioPieces) const {
   const std::set<int> open = loose;
   std::map<int, double> gaps;
   const auto findNext = [&](int start) {
-    Way best = FindWay(start, loose, ioPieces, at);
+    Link best = FindLink(start, loose, ioPieces, at);
     for (const int end : loose)
       if (const double effort = kDetour * places[start].Distance(places[end]); end != start && effort < best.effort)
         best = {start, end, {}, effort};
     return best;
   };
-  std::map<int, Way> ways;
+  std::map<int, Link> ways;
   for (const int start : loose) ways[start] = findNext(start);
   while (ways.size() > 1) {
     const auto least = [](const auto& one, const auto& other) { return one.second.effort < other.second.effort; };
-    const Way best = std::min_element(ways.begin(), ways.end(), least)->second;
+    const Link best = std::min_element(ways.begin(), ways.end(), least)->second;
     for (const size_t i : best.pieces) ioPieces[i].isOuter = !ioPieces[i].isOuter;
     if (best.pieces.empty()) gaps[best.from] = gaps[best.to] = best.effort / kDetour;
     for (const int end : {best.from, best.to}) loose.erase(end), ways.erase(end);

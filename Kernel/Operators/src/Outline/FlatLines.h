@@ -40,7 +40,7 @@ class FlatLines {
     double effort = 0;      // of saying otherwise
     int Beyond(int iEnd) const { return ends[ends[0] == iEnd]; }
   };
-  struct Way {  // from one loose end to another
+  struct Link {  // from one loose end to another
     int from = 0, to = 0;
     std::vector<size_t> pieces = {};  // none: over a gap
     double effort = std::numeric_limits<double>::max();
@@ -50,8 +50,8 @@ class FlatLines {
   std::vector<Piece> Divide() const;
   bool LieOnEachOther(const Piece& iOne, const Piece& iOther) const;
   void Judge(Piece& ioPiece, Sight& ioSight) const;
-  static Way FindWay(int iStart, const std::set<int>& iLoose, const std::vector<Piece>& iPieces,
-                     const std::multimap<int, size_t>& iAt);  // the pieces by their ends
+  static Link FindLink(int iStart, const std::set<int>& iLoose, const std::vector<Piece>& iPieces,
+                       const std::multimap<int, size_t>& iAt);  // the pieces by their ends
   std::map<int, double> Close(std::vector<Piece>& ioPieces) const;
   void DropEnclosed(std::vector<Piece>& ioPieces, const std::map<int, double>& iGaps) const;
   std::vector<gp_Pnt2d> PointsOf(const Piece& iPiece) const;

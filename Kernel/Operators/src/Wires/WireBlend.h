@@ -15,7 +15,7 @@ struct BlendSide {
   TopoDS_Shape support;  // may be null
   int order = 0;         // 0 touched, 1 tangent to the support, 2 with its curvature
   bool reversed = false;
-  Leave::Way way = Leave::Outward;
+  Leave::Heading way = Leave::Outward;
   std::function<double(double)> tension;  // by share of the wire's length; 1 when null
   bool alongBorder[2] = {false, false};   // start, end: the lateral edge leaves along the support's own border
 };

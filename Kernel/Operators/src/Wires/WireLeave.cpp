@@ -29,7 +29,8 @@ SurfacePtr WithPolesBeside(const SurfacePtr& iSurface, const gp_Pnt& iPoint, con
 
 }  // namespace
 
-Leave::Leave(const Track& iTrack, const TopoDS_Shape& iSkin, Way iWay, const std::function<gp_Pnt(double)>& iTowards)
+Leave::Leave(const Track& iTrack, const TopoDS_Shape& iSkin, Heading iHeading,
+             const std::function<gp_Pnt(double)>& iTowards)
     : _track(iTrack) {
   LayDown down(iSkin, kOnSkin);
   for (int e = 0; e < iTrack.GetNbEdges(); e++) {
@@ -57,8 +58,8 @@ Leave::Leave(const Track& iTrack, const TopoDS_Shape& iSkin, Way iWay, const std
           if (!isOn(-side)) continue;  // the skin must stay behind
           bool isFree = faces.size() == 1 && !isOn(side);
           double merit = towards.Magnitude() > 1e-9 ? towards.Normalized() * right * side : 0;
-          if (iWay != Outward)
-            merit = side * facing * (iWay == Right ? 1 : -1);
+          if (iHeading != Outward)
+            merit = side * facing * (iHeading == Right ? 1 : -1);
           else if (isFree)
             merit += 10;
           if (merit <= best) continue;

@@ -10,13 +10,14 @@ namespace skins {
 /// How a surface leaves a wire that runs on a skin: square to the wire and tangent to the skin, which goes on there.
 class Leave {
  public:
-  enum Way {
+  enum Heading {
     Outward = 0,  // off the border of the skin; inside it towards the given points
     Right = 1,    // the skin stays on the left of the wire, seen against its oriented normal
     Left = -1
   };
   /// `iTowards` gives a point on the other side for a place on the track. Throws when the wire is not on the skin.
-  Leave(const Track& iTrack, const TopoDS_Shape& iSkin, Way iWay, const std::function<gp_Pnt(double)>& iTowards);
+  Leave(const Track& iTrack, const TopoDS_Shape& iSkin, Heading iHeading,
+        const std::function<gp_Pnt(double)>& iTowards);
 
   Rung At(const Track::Place& iPlace) const;
   gp_Vec NormalAt(const Track::Place& iPlace) const;  // the skin's normal, as its faces are oriented

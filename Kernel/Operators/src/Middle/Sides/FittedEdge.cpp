@@ -24,7 +24,8 @@ constexpr double kLeast = 1e-6;  // tolerance of new cells
 constexpr double kMargin = 1.2;  // deviations are measured at places: between them they may be larger
 
 /// The old curve, when all places of the way lie beside it by the same step: exact for outlines of letters.
-Handle(Geom_Curve) ShiftedCopy(const Way& iWay, const TopoDS_Edge& iOld, double iFine, skins::Samples& ioSamples) {
+Handle(Geom_Curve)
+    ShiftedCopy(const SharedWay& iWay, const TopoDS_Edge& iOld, double iFine, skins::Samples& ioSamples) {
   double first, last;
   const Handle(Geom_Curve) old = BRep_Tool::Curve(iOld, first, last);
   if (old.IsNull() || old->IsKind(STANDARD_TYPE(Geom_Line)) || old->IsKind(STANDARD_TYPE(Geom_Circle))) return {};
@@ -39,7 +40,7 @@ Handle(Geom_Curve) ShiftedCopy(const Way& iWay, const TopoDS_Edge& iOld, double 
 }
 
 /// By how much the edge leaves a plane.
-double OffPlane(const Handle(Geom_Curve) & iCurve, double iFirst, double iLast, const Way::OnFace& iOn) {
+double OffPlane(const Handle(Geom_Curve) & iCurve, double iFirst, double iLast, const SharedWay::OnFace& iOn) {
   double off = 0;
   for (int i = 0; i <= 8; i++) {
     gp_XY uv = iOn.uvs[0];
@@ -51,7 +52,7 @@ double OffPlane(const Handle(Geom_Curve) & iCurve, double iFirst, double iLast, 
 
 /// Lays the edge on a curved surface; gives by how much it leaves it, at the places where OCCT looks.
 double AddPCurve(const TopoDS_Edge& iEdge, const Handle(Geom_Curve) & iCurve, const std::vector<double>& iParameters,
-                 const Way::OnFace& iOn) {
+                 const SharedWay::OnFace& iOn) {
   std::vector<gp_Pnt2d> places;
   for (const gp_XY& uv : iOn.uvs) places.emplace_back(uv);
   const Handle(Geom2d_Curve) way = skins::CurveInPlane(places, iParameters);
@@ -81,7 +82,7 @@ Handle(Geom2d_Curve)
 
 }  // namespace
 
-FittedEdge FitAlong(const Way& iWay, const TopoDS_Edge& iOld, double iFine) {
+FittedEdge FitAlong(const SharedWay& iWay, const TopoDS_Edge& iOld, double iFine) {
   FittedEdge fitted;
   try {
     skins::Samples samples{std::vector<double>(iWay.places.size()), {}};
@@ -98,7 +99,7 @@ FittedEdge FitAlong(const Way& iWay, const TopoDS_Edge& iOld, double iFine) {
     TopoDS_Edge edge;
     make.MakeEdge(edge, curve, kLeast);
     make.Range(edge, first, last);
-    for (const Way::OnFace& on : iWay.surfaces)
+    for (const SharedWay::OnFace& on : iWay.surfaces)
       fitted.tolerance =
           std::max(fitted.tolerance, on.surface->IsPlane() ? OffPlane(curve, first, last, on)
                                                            : AddPCurve(edge, curve, samples.parameters, on));

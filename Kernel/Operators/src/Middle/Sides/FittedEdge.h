@@ -9,7 +9,7 @@
 namespace middles {
 
 /// A way through space, and the same places on each surface that is to share it.
-struct Way {
+struct SharedWay {
   std::vector<gp_XYZ> places;
   struct OnFace {
     Foot surface;
@@ -24,7 +24,7 @@ struct FittedEdge {
 };
 /// An edge along a way, without its vertices yet: a line or an arc where it is one, a shifted copy of the old curve
 /// where all of that was shifted alike, else a spline.
-FittedEdge FitAlong(const Way& iWay, const TopoDS_Edge& iOld, double iFine);
+FittedEdge FitAlong(const SharedWay& iWay, const TopoDS_Edge& iOld, double iFine);
 /// Its ends become as wide as it is.
 void EndAt(const FittedEdge& iFitted, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd);
 

@@ -236,7 +236,7 @@ class Mover {
     const Foot& middle = _layout.MiddleOf(ioBridge.face);
     const Foot own = OwnFoot(middle);
     const int spans = middle->IsPlane() ? 2 : 12;
-    Way way{{}, {{middle, {}}}};
+    SharedWay way{{}, {{middle, {}}}};
     gp_XY uv = _plans[ioBridge.edge].carriers[0].border.At(ioBridge.isAhead).uv;
     for (int i = 0; i <= spans; i++) {
       const double share = double(i) / spans;
@@ -418,7 +418,7 @@ class Mover {
     const int spans = SpansOf(ioPlan) * iFiner;
     const double depth = DepthAt(ioPlan);
     const gp_XYZ atStart = _places[ioPlan.start] - ImageAt(ioPlan, 0), atEnd = _places[ioPlan.end] - ImageAt(ioPlan, 1);
-    Way way;
+    SharedWay way;
     for (const Carrier& carrier : ioPlan.carriers) way.surfaces.push_back({_layout.MiddleOf(carrier.face), {}});
     for (int i = 0; i <= spans; i++) {
       const double share = double(i) / spans;

@@ -38,8 +38,8 @@ bool Trimmer::IsForward(const Piece& iPiece, int iFace) const {
   return (iPiece.state == Piece::Along) == (_curves[iPiece.curve].faces[0] == iFace);
 }
 
-std::vector<Trimmer::Way> Trimmer::WaysOf(int iFace) const {
-  std::vector<Way> ways;
+std::vector<Trimmer::PieceUse> Trimmer::WaysOf(int iFace) const {
+  std::vector<PieceUse> ways;
   for (int i = 0; i < int(_pieces.size()); i++) {
     const Piece& piece = _pieces[i];
     const auto& sides = _curves[piece.curve].faces;
@@ -50,7 +50,7 @@ std::vector<Trimmer::Way> Trimmer::WaysOf(int iFace) const {
 }
 
 // The direction in which a side of a face leaves its start, or comes to its end.
-gp_Vec Trimmer::Leaves(const Way& iWay, bool iAtEnd) const {
+gp_Vec Trimmer::Leaves(const PieceUse& iWay, bool iAtEnd) const {
   const Piece& piece = _pieces[iWay.piece];
   const Curve& curve = _curves[piece.curve];
   const double near = iWay.forward != iAtEnd ? piece.first : piece.last;
@@ -59,23 +59,23 @@ gp_Vec Trimmer::Leaves(const Way& iWay, bool iAtEnd) const {
   return iAtEnd ? -way : way;
 }
 
-std::vector<std::vector<Trimmer::Way>> Trimmer::LoopsOf(int iFace) const {
-  std::vector<Way> open = WaysOf(iFace);
-  auto startOf = [&](const Way& way) { return _pieces[way.piece].nodes[!way.forward]; };
-  auto endOf = [&](const Way& way) { return _pieces[way.piece].nodes[way.forward]; };
-  auto isPole = [&](const Way& way) { return _curves[_pieces[way.piece].curve].pole; };
-  std::vector<std::vector<Way>> loops;
+std::vector<std::vector<Trimmer::PieceUse>> Trimmer::LoopsOf(int iFace) const {
+  std::vector<PieceUse> open = WaysOf(iFace);
+  auto startOf = [&](const PieceUse& way) { return _pieces[way.piece].nodes[!way.forward]; };
+  auto endOf = [&](const PieceUse& way) { return _pieces[way.piece].nodes[way.forward]; };
+  auto isPole = [&](const PieceUse& way) { return _curves[_pieces[way.piece].curve].pole; };
+  std::vector<std::vector<PieceUse>> loops;
   std::ranges::stable_partition(open, isPole);  // no loop begins with a pole
   while (!open.empty()) {
-    std::vector<Way> loop{open.back()};
+    std::vector<PieceUse> loop{open.back()};
     open.pop_back();
     while (endOf(loop.back()) != startOf(loop[0]) ||
-           (!isPole(loop.back()) && std::ranges::any_of(open, [&](const Way& way) {
+           (!isPole(loop.back()) && std::ranges::any_of(open, [&](const PieceUse& way) {
              return isPole(way) && startOf(way) == endOf(loop.back());
            }))) {
       const int node = endOf(loop.back());
       const gp_Vec up = _model.faces[iFace].on.NormalNear(_nodes[node].place);
-      const auto angleTo = [&](const Way& last, const Way& next) {  // that the face fills there
+      const auto angleTo = [&](const PieceUse& last, const PieceUse& next) {  // that the face fills there
         if (isPole(next)) return -1.;
         const gp_Vec back = -Leaves(last, true), way = Leaves(next, false);
         const double angle = std::atan2(way.Crossed(back) * up, way * back);
@@ -83,7 +83,7 @@ std::vector<std::vector<Trimmer::Way>> Trimmer::LoopsOf(int iFace) const {
       };
       // Where the border passes the node twice, the sharper corner counts first, wherever the loop began: of two loops
       // that touch there each is seen from its own side.
-      std::vector<Way> coming{loop.back()};
+      std::vector<PieceUse> coming{loop.back()};
       std::vector<int> leaving;
       for (int i = 0; i < int(open.size()); i++) {
         if (startOf(open[i]) == node) leaving.push_back(i);
@@ -207,12 +207,12 @@ void Trimmer::MakeEdges() {
 }
 
 // A loop of a face as it comes out, and which of the faces that stand for this one have a part in it.
-Trimmer::Ring Trimmer::RingOf(int iFace, const std::vector<Way>& iWays) const {
+Trimmer::Ring Trimmer::RingOf(int iFace, const std::vector<PieceUse>& iWays) const {
   const Face& face = _model.faces[iFace];
   Ring ring;
   gp_Pnt2d foot;
   bool isFar = true;  // from the last foot
-  for (const Way& way : iWays) {
+  for (const PieceUse& way : iWays) {
     const Piece& piece = _pieces[way.piece];
     const Curve& curve = _curves[piece.curve];
     ring.loop.push_back({piece.edge, way.forward});
