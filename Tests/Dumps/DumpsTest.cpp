@@ -1,0 +1,76 @@
+// What operators tell of a run, for who looks for a fault in it.
+#include <gtest/gtest.h>
+
+#include <map>
+
+#include "Base/Trace.h"
+#include "Support/OneRun.h"
+#include "Support/RecordedCase.h"
+
+namespace {
+
+struct Told {
+  const char *asked, *came = "";
+};
+
+// Of each recorded operator a line that follows from what it was given (RecordedCases.cpp), and one of its result.
+// Those that are not here tell nothing.
+const std::map<std::string, Told> kTold = {
+    {"AutoDraftOnParting", {"Draft Angle : 2deg\n"}},
+    {"AutoDraftPreview", {"Preview Mode : YES\n"}},
+    {"AutoFillet", {"Convex Radius : 0.5\nConcave Radius : 1\n"}},
+    {"AutoFilletWithParting", {"Keep Faces : \n"}},
+    {"AutoFilletInSteps", {"Convex Radius : 0.2\nConcave Radius : 0.3\n"}},
+    {"FilletOnPlies", {"Convex Radius = [0.4, 0.6]"}},
+    {"FilletWithBlend", {" Radius=2\n"}},
+    {"MidSurfaceOfBox", {"SET AUTO_MAX_THICKNESS 1\n", "NB MIDSURFACE FACES = 5\n"}},
+    {"MidSurfaceOfRibbedPlate", {"SET MAX_THICKNESS 3\n", "T JUNCTIONS \t: 3/3"}},
+    {"DeformAndConnect", {"QORDeformAndConnect"}},
+    {"ShellUnfold", {"No. of edges to tear: 1\n"}},
+    {"ShellExpansion", {"Symmetry Normal         : (0, 1, 0)\n"}},
+    {"ShellExpansionTransfer", {"Reference Vector        : (1, 0, 0)\n"}},
+    {"FuzzyOffset", {"_ClientOffsetVal = 5\n", "User Deviation = 0.5\n"}},
+    {"FuzzyThickSurface", {"_ClientOffsetVal = 2\n", "User Deviation = 0.3\n"}},
+    {"FuzzySimplify", {"SET  USER_DEVIATION   0.2\n", "User Deviation = 0.2\n"}},
+    {"ParallelsOverBentSheet", {"Number of Parallels : 8\noffset distance : 4\n", "Body  : "}},
+    {"HybridOffsetCorner", {"# 2 constant areas"}},
+    {"HybridOffsetBand", {"# 1 variable area"}},
+    {"HybridOffsetThickSurface", {"# 1 variable area"}},
+    {"HybridOffsetSplit", {"SideSelectMode = TRUE\n"}},
+    {"HybridOffsetConstraints", {"SET CST_SHELL"}},
+    {"JunctionSolverTray", {"SET EXTRAPOLATION_LENGTH  1.25\n", "SET EXTRAPOLATION_LENGTH  1.25\n"}},
+    {"LayersOverDroppedPly", {"Number of Input Layer Infos: 3\n", "Number of faces: 3\n"}},
+    {"LayersTopology", {"-- Number of layers : 3\n", "---- TopoFace list (3) ----\n"}},
+    {"LayerTransitionZone", {"QORTopTransitionZone", "Number of Transition Zone (OK, PARTIAL) : 1\n"}},
+    {"LayerSampling", {"LayerName : Outer\nMaterialThickness : 1.5\n", "GlobalSamplingValue"}},
+    {"LayersChecked", {"Intersections : True | 2 layers\n", "Intersections number = 1\n"}},
+    {"SkinsOffset", {"OffsetValue = 5\n", "NbAreaOK :   2/2 (100%)\n"}},
+    {"SkinMorphed", {"QORTopPolyMorphing"}},
+    {"UnfoldedAero", {"WhichSens    :FlattenToFolded\n"}},
+    {"UnfoldedAeroOnSpines", {"DistanceToProject    :5\n"}},
+    {"ProjectionWireWire", {"QORProjectionWireWire"}},
+    {"WireDisconnection", {"pPlane : 2"}},
+    {"WallThicknessRay", {"_Method NormalRayMethod\n", "MinThickness = 4\n"}},
+    {"WallThicknessSphere", {"_Method SphereMethod\n", "MaxThickness = "}},
+};
+
+class Dumps : public testing::TestWithParam<const RecordedCase*> {};
+
+}  // namespace
+
+TEST_P(Dumps, TellWhatWasAskedForAndWhatCame) {
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> operation(GetParam()->make(&run.factory, run.data));
+  operation->Run();
+  QORVUXOutput asked("", 3), came("", 3);
+  operation->Dump(asked), operation->DumpOutput(came);
+  const auto told = kTold.find(GetParam()->name);
+  if (told == kTold.end()) {
+    EXPECT_STREQ(asked.Get(), "") << "a line of it is missing above";
+    return;
+  }
+  EXPECT_NE(std::string(asked.Get()).find(told->second.asked), std::string::npos) << asked.Get();
+  EXPECT_NE(std::string(came.Get()).find(told->second.came), std::string::npos) << came.Get();
+}
+INSTANTIATE_TEST_SUITE_P(All, Dumps, testing::ValuesIn(RecordedCase::All()),
+                         [](const auto& info) { return std::string(info.param->name); });
