@@ -1,7 +1,6 @@
 #pragma once
 
-// What counts as nothing, or as the same, on the way to a result. Tolerance.h has what a model calls so: these are far
-// below it, for OCCT works to the last digits.
+// What is nothing, or the same, on the way to a result. What a model calls so is far coarser: see Tolerance.h.
 
 /// Nearer places are one place for OCCT, in mm: no vertex and no edge is more exact.
 constexpr double QORSamePlace = 1e-7;

@@ -25,6 +25,7 @@
 #include "Geometry/OcctBoxes.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 
 namespace cutting {
 namespace {
@@ -185,7 +186,7 @@ class Judge {
           holds = part.Current().IsSame(support);
         gp_Vec normal;
         ShapeAnalysis_Surface surface(BRep_Tool::Surface(TopoDS::Face(face)));
-        if (holds && NormalAt(TopoDS::Face(face), surface.ValueOfUV(nearest.PointOnShape2(i), 1e-7), normal))
+        if (holds && NormalAt(TopoDS::Face(face), surface.ValueOfUV(nearest.PointOnShape2(i), QORSamePlace), normal))
           vote = Stronger(vote, normal.Dot(towards));
       }
     }

@@ -27,6 +27,7 @@
 #include "Geometry/OcctBoxes.h"
 #include "Ground/RoughMesh.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace cutting {
@@ -255,7 +256,7 @@ class Pair {
       for (const size_t k : {0, 1}) {
         _surfaces[k].D1(ioPlace.uv[k].X(), ioPlace.uv[k].Y(), points[k], u[k], v[k]);
         normals[k] = u[k].Crossed(v[k]);
-        if (normals[k].Magnitude() < 1e-12) return {};
+        if (normals[k].Magnitude() < QORNoDirection) return {};
         normals[k].Normalize();
       }
       const gp_Vec line = normals[0].Crossed(normals[1]);
@@ -298,7 +299,7 @@ class Pair {
         if (along.SquareMagnitude() < 1e-24) break;
         const double next = std::clamp(best + gp_Vec(point, gp_Pnt(iPlace)) * along / along.SquareMagnitude(), first,
                                        edge.LastParameter());
-        if (std::abs(next - best) * along.Magnitude() < 1e-9) break;
+        if (std::abs(next - best) * along.Magnitude() < QORNoLength) break;
         best = next;
       }
       return edge.Value(best).Distance(gp_Pnt(iPlace)) < std::max(kHalf, 2 * edge.Tolerance());
@@ -309,7 +310,7 @@ class Pair {
   bool Holds(size_t iFace, const gp_XY& iPlace) {
     if (!std::isfinite(iPlace.X()) || !std::isfinite(iPlace.Y())) return false;
     std::unique_ptr<BRepTopAdaptor_FClass2d>& face = _classifiers[iFace];
-    if (!face) face = std::make_unique<BRepTopAdaptor_FClass2d>(_faces[iFace], 1e-7);
+    if (!face) face = std::make_unique<BRepTopAdaptor_FClass2d>(_faces[iFace], QORSamePlace);
     const BRepAdaptor_Surface& surface = _surfaces[iFace];
     // Steps that found no end may have gone round millions of times, and OCCT would unwind them one by one.
     gp_Pnt2d place(iPlace);

@@ -22,6 +22,7 @@
 
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 
 namespace cutting {
 namespace {
@@ -268,7 +269,7 @@ class Search {
         gp_Pnt point;
         gp_Vec along;
         curve.D1(end, point, along);
-        if (point.Distance(iPlace) > 10 * QORResolution || along.Magnitude() < 1e-9) continue;
+        if (point.Distance(iPlace) > 10 * QORResolution || along.Magnitude() < QORNoLength) continue;
         const double length = std::min(step / along.Magnitude(), curve.LastParameter() - curve.FirstParameter());
         if (curve.Value(last ? end - length : end + length).Distance(iNext) < 0.3 * step) return true;
       }

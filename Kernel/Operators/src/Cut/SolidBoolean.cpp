@@ -27,6 +27,7 @@
 #include "Ground/CutSoundness.h"
 #include "Ground/HomeStay.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 
 namespace cutting {
 
@@ -58,7 +59,7 @@ std::vector<gp_Pnt> PlacesOn(const TopoDS_Face& iFace, const Bnd_Box& iOne, cons
   double low[2], high[2];
   BRepTools::UVBounds(iFace, low[0], high[0], low[1], high[1]);
   const BRepAdaptor_Surface surface(iFace, false);
-  BRepTopAdaptor_FClass2d inside(iFace, 1e-7);
+  BRepTopAdaptor_FClass2d inside(iFace, QORSamePlace);
   std::vector<gp_Pnt> places;
   for (int i = 0; i < kSteps; i++)
     for (int j = 0; j < kSteps; j++) {

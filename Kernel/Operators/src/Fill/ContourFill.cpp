@@ -34,6 +34,7 @@
 #include "Ground/BlendSurface.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceRecognition.h"
+#include "Maths/Exactness.h"
 #include "Walk/LayDown.h"
 #include "Wires/ContourLoop.h"
 #include "Wires/WireLeave.h"
@@ -127,7 +128,7 @@ class Filler {
         gap = surface.Value(foot.X(), foot.Y()).Distance(point);
       }
       if (gap > _options.tolerance) {
-        foot = near.ValueOfUV(point, 1e-7);
+        foot = near.ValueOfUV(point, QORSamePlace);
         gap = near.Gap();
       }
       ioAttempt.deviation = std::max(ioAttempt.deviation, gap);
@@ -262,7 +263,7 @@ class Filler {
     gp_Vec normal(0, 0, 0);
     for (size_t i = 0; i < iPoints.size(); i++)
       normal += gp_Vec(iPoints[0], iPoints[i]) ^ gp_Vec(iPoints[0], iPoints[(i + 1) % iPoints.size()]);
-    if (normal.Magnitude() < 1e-9) return {};
+    if (normal.Magnitude() < QORNoLength) return {};
     gp_Pln plane(iPoints[0], normal);
     for (const auto& point : iPoints)
       if (plane.Distance(point) > kExactFit) return {};
@@ -272,7 +273,7 @@ class Filler {
   bool PassesThrough(const SurfacePtr& iSurface, const std::vector<gp_Pnt>& iPoints) const {
     ShapeAnalysis_Surface near(iSurface);
     return std::all_of(iPoints.begin(), iPoints.end(), [&](const gp_Pnt& point) {
-      near.ValueOfUV(point, 1e-7);
+      near.ValueOfUV(point, QORSamePlace);
       return near.Gap() <= _options.tolerance;
     });
   }

@@ -40,6 +40,7 @@
 #include "Ground/ShapeDistance.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 #include "Wires/ContourLoop.h"
 #include "Wires/WireTrack.h"
 
@@ -165,7 +166,7 @@ std::vector<QORShapes> Contours(const TopoDS_Shape& iSkin, const QORShapes& iBor
 
 gp_Vec NormalAt(const TopoDS_Shape& iFace, const gp_Pnt& iPoint) {
   const SurfacePtr surface = BRep_Tool::Surface(TopoDS::Face(iFace));
-  const gp_Pnt2d place = ShapeAnalysis_Surface(surface).ValueOfUV(iPoint, 1e-7);
+  const gp_Pnt2d place = ShapeAnalysis_Surface(surface).ValueOfUV(iPoint, QORSamePlace);
   try {
     return FrameAt(surface, place).normal;
   } catch (const Standard_Failure& failure) {  // in the pole of a sphere: a little beside it

@@ -22,6 +22,7 @@
 #include <gp_Lin.hxx>
 
 #include "Base/OcctGuard.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -41,7 +42,7 @@ Handle(TColStd_HArray1OfReal) Knots(const std::vector<double>& iValues) {
 
 Handle(Geom_Curve) AsLine(Samples& ioSamples) {
   const auto& points = ioSamples.points;
-  if (points.front().Distance(points.back()) < 1e-9) return {};
+  if (points.front().Distance(points.back()) < QORNoLength) return {};
   gp_Lin line(points.front(), gp_Vec(points.front(), points.back()));
   for (const auto& p : points)
     if (line.Distance(p) > kExact) return {};
@@ -56,12 +57,12 @@ Handle(Geom_Curve) AsCircle(Samples& ioSamples) {
   const gp_Vec chord(points[0], points[n / 3]), other(points[0], points[2 * n / 3]);
   if ((chord ^ other).Magnitude() <= 1e-9 * chord.Magnitude() * other.Magnitude()) return {};  // OCCT would throw
   // OCCT raises for points that go to and fro on a line.
-  if ((gp_Vec(points[0], points[n / 3]) ^ gp_Vec(points[0], points[2 * n / 3])).Magnitude() < 1e-12) return {};
+  if ((gp_Vec(points[0], points[n / 3]) ^ gp_Vec(points[0], points[2 * n / 3])).Magnitude() < QORNoDirection) return {};
   gce_MakeCirc through(points[0], points[n / 3], points[2 * n / 3]);
   if (!through.IsDone() || through.Value().Radius() > 1e5) return {};
   gp_Pnt centre = through.Value().Location();
   gp_Vec x(centre, points[0]), axis = x ^ gp_Vec(points[0], points[1]);
-  if (axis.Magnitude() < 1e-12) return {};
+  if (axis.Magnitude() < QORNoDirection) return {};
   gp_Circ circle(gp_Ax2(centre, axis, x), through.Value().Radius());
   for (const auto& p : points)
     if (circle.Distance(p) > kExact) return {};
@@ -172,7 +173,7 @@ void Reach(const TopoDS_Vertex& iVertex, const gp_Pnt& iEnd) {
   double gap = BRep_Tool::Pnt(iVertex).Distance(iEnd);
   if (gap > std::max(2 * kResolution, BRep_Tool::Tolerance(iVertex)))
     throw Standard_Failure("a corner lies off its edges");
-  BRep_Builder().UpdateVertex(iVertex, std::max(BRep_Tool::Tolerance(iVertex), gap * 1.1 + 1e-7));
+  BRep_Builder().UpdateVertex(iVertex, std::max(BRep_Tool::Tolerance(iVertex), gap * 1.1 + QORSamePlace));
 }
 
 }  // namespace
@@ -232,7 +233,7 @@ TopoDS_Edge FitEdge(const std::function<gp_Pnt(double)>& iWay, double iFrom, dou
     if (off > kFit / 10 && n < kMostSamples) continue;
     BRep_Builder make;
     TopoDS_Edge edge;
-    make.MakeEdge(edge, curve, std::max(1e-7, off * kMargin));
+    make.MakeEdge(edge, curve, std::max(QORSamePlace, off * kMargin));
     make.Add(edge, iStart.Oriented(TopAbs_FORWARD));
     make.Add(edge, iEnd.Oriented(TopAbs_REVERSED));
     make.Range(edge, t[0], t.back());
@@ -294,7 +295,7 @@ void PutOnSurface(const TopoDS_Edge& iEdge, const SurfacePtr& iSurface, const Pa
 
 TopoDS_Vertex VertexAt(const gp_Pnt& iPoint) {
   TopoDS_Vertex vertex;
-  BRep_Builder().MakeVertex(vertex, iPoint, 1e-7);
+  BRep_Builder().MakeVertex(vertex, iPoint, QORSamePlace);
   return vertex;
 }
 

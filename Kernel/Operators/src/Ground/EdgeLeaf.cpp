@@ -6,6 +6,7 @@
 #include <Geom2d_Curve.hxx>
 
 #include "Ground/SurfaceWalk.h"
+#include "Maths/Exactness.h"
 
 namespace cutting {
 
@@ -14,7 +15,7 @@ bool NormalAt(const TopoDS_Face& iFace, const gp_Pnt2d& iUv, gp_Vec& oNormal) {
   gp_Vec du, dv;
   BRepAdaptor_Surface(iFace, false).D1(iUv.X(), iUv.Y(), place, du, dv);
   oNormal = du.Crossed(dv);
-  if (oNormal.Magnitude() < 1e-12) return false;
+  if (oNormal.Magnitude() < QORNoDirection) return false;
   oNormal.Normalize();
   if (iFace.Orientation() == TopAbs_REVERSED) oNormal.Reverse();
   return true;
@@ -28,7 +29,7 @@ bool LeafAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iShare, L
   if (!NormalAt(iFace, border->Value(parameter), oLeaf.normal)) return false;
   gp_Vec along;
   BRepAdaptor_Curve(iEdge).D1(parameter, oLeaf.place, along);
-  if (along.Magnitude() < 1e-12) return false;
+  if (along.Magnitude() < QORNoDirection) return false;
   along.Normalize();
   if (iEdge.Orientation() == TopAbs_REVERSED) along.Reverse();
   oLeaf.inward = oLeaf.normal.Crossed(along);
@@ -46,7 +47,7 @@ double BendOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, double iShare)
   gp_Pnt point;
   gp_Vec u, v;
   surface.D1(place.X(), place.Y(), point, u, v);
-  if (u.Crossed(v).Magnitude() < 1e-12) return 0;
+  if (u.Crossed(v).Magnitude() < QORNoDirection) return 0;
   const double step = 10 * QORResolution;
   const gp_Vec2d way = skins::PullBack(u, v, leaf.inward * step);
   gp_Vec normal;

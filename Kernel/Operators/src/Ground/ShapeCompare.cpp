@@ -26,6 +26,7 @@
 
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Topology/RoughMass.h"
 #include "Topology/ShapeMass.h"
 
@@ -514,7 +515,7 @@ class MotionSearch {
     ShapeAnalysis_Surface surface(BRep_Tool::Surface(TopoDS::Face(iOther.cell)));
     for (const gp_Pnt& place : iFace.places) {
       const gp_Pnt moved = place.Transformed(iMotion);
-      oOff = std::max(oOff, surface.Value(surface.ValueOfUV(moved, 1e-7)).Distance(moved));
+      oOff = std::max(oOff, surface.Value(surface.ValueOfUV(moved, QORSamePlace)).Distance(moved));
       if (oOff > _tolerance) return false;
     }
     return Farthest({inside}, iOther.cell, _tolerance) <= _tolerance ||
@@ -560,7 +561,7 @@ bool Generates(const gp_Dir& iDirection, const BRepAdaptor_Surface& iSurface) {
                   iSurface.FirstVParameter() + (iSurface.LastVParameter() - iSurface.FirstVParameter()) * j / 4, place,
                   du, dv);
       gp_Vec normal = du.Crossed(dv);
-      if (normal.Magnitude() > 1e-12 && std::abs(normal.Normalized().Dot(iDirection)) > angle) return false;
+      if (normal.Magnitude() > QORNoDirection && std::abs(normal.Normalized().Dot(iDirection)) > angle) return false;
     }
   return true;
 }

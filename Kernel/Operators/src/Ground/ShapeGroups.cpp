@@ -23,6 +23,7 @@
 
 #include "Geometry/OcctBoxes.h"
 #include "Ground/Roots.h"
+#include "Maths/Exactness.h"
 #include "Topology/RoughMass.h"
 
 namespace cutting {
@@ -312,7 +313,7 @@ TopoDS_Shape Solids(const QORShapes& iFaces) {
     const auto holds = [&](Home& home) {
       if (home.box.IsOut(inside)) return false;
       if (!home.classifier) home.classifier = std::make_unique<BRepClass3d_SolidClassifier>(home.solid);
-      home.classifier->Perform(inside, 1e-7);
+      home.classifier->Perform(inside, QORSamePlace);
       return home.classifier->State() == TopAbs_IN;
     };
     const auto home = std::ranges::find_if(homes, holds);

@@ -20,6 +20,7 @@
 #include <vector>
 
 #include "Base/OcctGuard.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -80,7 +81,7 @@ SurfacePtr AsPlane(const std::vector<Sample>& iSamples, double iTolerance) {
 // An axis system whose seam lies opposite to the middle of the patch.
 gp_Ax3 SeamAway(const gp_Pnt& iLocation, const gp_Vec& iAxis, const gp_Pnt& iMiddle) {
   gp_Vec out(iLocation, iMiddle), radial = out - iAxis * (out * iAxis);
-  return radial.Magnitude() > 1e-9 ? gp_Ax3(iLocation, iAxis, radial.Reversed()) : gp_Ax3(iLocation, iAxis);
+  return radial.Magnitude() > QORNoLength ? gp_Ax3(iLocation, iAxis, radial.Reversed()) : gp_Ax3(iLocation, iAxis);
 }
 
 // All normals are square to the axis; seen along it, the points lie on a circle.

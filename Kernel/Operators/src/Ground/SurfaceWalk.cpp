@@ -8,6 +8,7 @@
 #include <limits>
 
 #include "Base/OcctGuard.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -20,7 +21,7 @@ Frame FrameOn(const Surface& iSurface, gp_Pnt2d iPlace) {
   Frame frame;
   iSurface.D1(iPlace.X(), iPlace.Y(), frame.point, frame.u, frame.v);
   frame.normal = frame.u ^ frame.v;
-  if (frame.normal.Magnitude() < 1e-12) throw Standard_Failure("a face comes to a point or folds here");
+  if (frame.normal.Magnitude() < QORNoDirection) throw Standard_Failure("a face comes to a point or folds here");
   frame.normal.Normalize();
   return frame;
 }

@@ -17,6 +17,7 @@
 
 #include "Ground/EdgeFitting.h"
 #include "Ground/SurfaceRecognition.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -27,7 +28,7 @@ gp_Vec Border::Travel(double iShare) const {
     curve->D1(std::lerp(from, to, std::lerp(iShare, .5, off)), place, along);
     const Frame frame = FrameAt(surface, place);
     const gp_Vec travel = (frame.u * along.X() + frame.v * along.Y()) * (to < from ? -1 : 1);
-    if (travel.Magnitude() > 1e-12) return travel.Normalized();
+    if (travel.Magnitude() > QORNoDirection) return travel.Normalized();
   }
   throw Standard_Failure("a border stands still");
 }
@@ -71,9 +72,9 @@ Handle(Geom2d_Curve) OnOther(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace,
   const double turns[] = {iSurface->IsUPeriodic() ? iSurface->UPeriod() : 0,
                           iSurface->IsVPeriodic() ? iSurface->VPeriod() : 0};
   const gp_Pnt2d middle = MiddleOf(iFace);
-  gp_Pnt2d place = other.ValueOfUV(PointAt(own, middle), 1e-7);
+  gp_Pnt2d place = other.ValueOfUV(PointAt(own, middle), QORSamePlace);
   auto goTo = [&](const gp_Pnt& point) {
-    gp_Pnt2d next = other.ValueOfUV(point, 1e-7);
+    gp_Pnt2d next = other.ValueOfUV(point, QORSamePlace);
     for (int i : {1, 2})
       if (const double turn = turns[i - 1]; turn > 0)
         next.SetCoord(i, next.Coord(i) + turn * std::round((place.Coord(i) - next.Coord(i)) / turn));
@@ -107,7 +108,7 @@ SurfacePtr InTruth(const TopoDS_Face& iForwardFace) {
     for (TopExp_Explorer edge(iForwardFace, TopAbs_EDGE); edge.More(); edge.Next())
       if (BRep_Tool::Degenerated(TopoDS::Edge(edge.Current()))) return {};
   const Frame middle = FrameAt(surface, MiddleOf(iForwardFace));
-  const gp_Pnt2d place = ShapeAnalysis_Surface(found).ValueOfUV(middle.point, 1e-7);
+  const gp_Pnt2d place = ShapeAnalysis_Surface(found).ValueOfUV(middle.point, QORSamePlace);
   if (FrameAt(found, place).normal * middle.normal < 0) found->UReverse();
   return SurfacePtr(found);
 }

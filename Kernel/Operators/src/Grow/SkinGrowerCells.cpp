@@ -16,6 +16,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
 #include "Grow/SkinGrower.h"
+#include "Maths/Exactness.h"
 #include "Topology/ShapeMass.h"
 
 namespace skins {
@@ -182,7 +183,8 @@ std::vector<TopoDS_Edge> SkinGrower::BuildRail(const Border& iBorder, const Outl
   auto at = [&](double share) { return PointAt(iBorder.surface, iBorder.Rail(share)); };
   gp_Pnt a = at(from), b = at(to);
   bool line = a.Distance(b) > 1e-6;
-  for (int i = 1; i < 8 && line; i++) line = gp_Lin(a, gp_Vec(a, b)).Distance(at(from + (to - from) * i / 8)) < 1e-7;
+  for (int i = 1; i < 8 && line; i++)
+    line = gp_Lin(a, gp_Vec(a, b)).Distance(at(from + (to - from) * i / 8)) < QORSamePlace;
   std::vector<double> cuts{from};
   if (!line && from < -tiny && to > tiny) cuts.push_back(0);
   if (!line && to > 1 + tiny && from < 1 - tiny) cuts.push_back(1);

@@ -13,6 +13,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
 #include "Grow/SkinGrower.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -165,7 +166,7 @@ void SkinGrower::Divide(int iEdge, const TopoDS_Vertex& iVertex) {
   double first, last;
   BRep_Tool::Range(edge, first, last);
   const Foot foot = FootOn(edge, BRep_Tool::Pnt(iVertex));
-  BRep_Builder().UpdateVertex(iVertex, std::max(BRep_Tool::Tolerance(iVertex), 1.1 * foot.distance + 1e-7));
+  BRep_Builder().UpdateVertex(iVertex, std::max(BRep_Tool::Tolerance(iVertex), 1.1 * foot.distance + QORSamePlace));
   const auto& parts = _divided[iEdge] = {PartOf(edge, TopExp::FirstVertex(edge), first, iVertex, foot.parameter),
                                          PartOf(edge, iVertex, foot.parameter, TopExp::LastVertex(edge), last)};
   _created.push_back({kModification, {edge}, {parts.first, parts.second}});

@@ -18,6 +18,7 @@
 #include "Geometry/OcctBoxes.h"
 #include "Grow/SkinGrower.h"
 #include "Grow/SkinSegments.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -78,7 +79,7 @@ class Ground {
   void Load() {
     if (_inside) return;
     _feet = new ShapeAnalysis_Surface(_surface);
-    _inside = std::make_unique<BRepTopAdaptor_FClass2d>(_face, 1e-7);
+    _inside = std::make_unique<BRepTopAdaptor_FClass2d>(_face, QORSamePlace);
     const GeomAdaptor_Surface surface(_surface);
     _margin = std::min(surface.UResolution(kLeast), surface.VResolution(kLeast));
     double low[2], high[2];

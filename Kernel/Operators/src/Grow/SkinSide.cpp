@@ -10,6 +10,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -107,7 +108,7 @@ std::optional<Side> ProlongEdge(const TopoDS_Edge& iEdge, const TopoDS_Vertex& i
   side.reach = iReach;
   side.start = ahead ? curve.LastParameter() : curve.FirstParameter();
   curve.D1(side.start, end, tangent);
-  if (tangent.Magnitude() < 1e-12) return {};
+  if (tangent.Magnitude() < QORNoDirection) return {};
   side.rate = (ahead ? 1 : -1) / tangent.Magnitude();
 
   if (curve.GetType() == GeomAbs_Line)

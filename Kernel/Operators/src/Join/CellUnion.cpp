@@ -15,6 +15,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
 #include "Join/ShapeHeal.h"
+#include "Maths/Exactness.h"
 
 namespace cutting {
 namespace {
@@ -227,7 +228,7 @@ QORShapes Rebuilding::WithWholePoles(QORShapes iOutline, const TopoDS_Face& iFac
     TopoDS_Edge pole;
     builder.MakeEdge(pole);
     builder.Degenerated(pole, true);
-    builder.UpdateEdge(pole, skins::CurveInPlane({places.front(), places.back()}, {0, 1}), iFace, 1e-7);
+    builder.UpdateEdge(pole, skins::CurveInPlane({places.front(), places.back()}, {0, 1}), iFace, QORSamePlace);
     builder.Range(pole, iFace, 0, 1);
     builder.Add(pole, vertex.Oriented(TopAbs_FORWARD));
     builder.Add(pole, vertex.Oriented(TopAbs_REVERSED));

@@ -16,6 +16,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/Exchange.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Topology/Soundness.h"
 
 namespace cutting {
@@ -69,7 +70,7 @@ std::vector<gp_Pnt2d> MeetAt(const std::vector<Carrier>& iCarriers, const BRepAd
   for (int round = 0; round < 8 && iCarriers.size() == 2; round++) {
     skins::Frame one = skins::FrameAt(iCarriers[0].surface, places[0]);
     skins::Frame other = skins::FrameAt(iCarriers[1].surface, places[1]);
-    if (one.point.Distance(other.point) < 1e-9) break;
+    if (one.point.Distance(other.point) < QORNoLength) break;
     gp_XYZ a = one.normal.XYZ(), b = other.normal.XYZ(), c = along.Normalized().XYZ();
     gp_Mat planes(a.X(), a.Y(), a.Z(), b.X(), b.Y(), b.Z(), c.X(), c.Y(), c.Z());
     if (a.Crossed(b).Modulus() > 0.02 && std::abs(planes.Determinant()) > 1e-3) {

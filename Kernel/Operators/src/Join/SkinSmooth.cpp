@@ -35,6 +35,7 @@
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeHeal.h"
+#include "Maths/Exactness.h"
 
 namespace cutting {
 
@@ -285,7 +286,7 @@ class Smoother {
     if (!iSide.patch) return;
     for (auto [shares, tangent] : {std::pair(&iSide.alongU, iSide.du), std::pair(&iSide.alongV, iSide.dv)}) {
       double length = tangent.Magnitude();
-      if (length > 1e-9)
+      if (length > QORNoLength)
         ioConditions.Add({{shares, 1 / length}}, iNormal.XYZ(), -tangent.Dot(iNormal) / length, iWeight);
     }
   }
@@ -406,7 +407,8 @@ class Smoother {
         if (Follows(edge)) continue;
         double first, last;
         Handle(Geom2d_Curve) border = BRep_Tool::CurveOnSurface(TopoDS::Edge(edge), patch.face, first, last);
-        double gap = std::max(BRep_Tool::Tolerance(TopoDS::Edge(edge)), 1.1 * DistanceTo(edge, border, patch) + 1e-7);
+        double gap =
+            std::max(BRep_Tool::Tolerance(TopoDS::Edge(edge)), 1.1 * DistanceTo(edge, border, patch) + QORSamePlace);
         builder.UpdateEdge(TopoDS::Edge(edge), border, patch.surface, TopLoc_Location(), gap);
         builder.Range(TopoDS::Edge(edge), patch.surface, TopLoc_Location(), first, last);
       }

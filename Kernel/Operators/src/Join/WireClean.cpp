@@ -13,6 +13,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
+#include "Maths/Exactness.h"
 
 namespace cutting {
 namespace {
@@ -83,7 +84,7 @@ QORShapeOutcome CleanWire(const TopoDS_Shape& iWire, double iDeviation, double i
   for (const QORShapes& chain : Chains(CellsOf(iWire, TopAbs_EDGE))) {
     std::vector<QORShapes> runs;
     for (const TopoDS_Shape& edge : chain) {
-      bool goesOn = !runs.empty() && TangentAt(runs.back().back(), true).Magnitude() > 1e-12 &&
+      bool goesOn = !runs.empty() && TangentAt(runs.back().back(), true).Magnitude() > QORNoDirection &&
                     TangentAt(runs.back().back(), true).Angle(TangentAt(edge, false)) <= iAngle;
       if (!goesOn) runs.emplace_back();
       runs.back().push_back(edge);

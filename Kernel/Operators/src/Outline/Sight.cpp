@@ -10,6 +10,7 @@
 #include <cmath>
 
 #include "Base/ParallelFor.h"
+#include "Maths/Exactness.h"
 #include "Outline/ViewLines.h"
 
 namespace outlines {
@@ -30,7 +31,7 @@ double SizeOf(const TopoDS_Shape& iShape) {
 gp_Vec View::At(const gp_Pnt& iPoint) const {
   if (!eye) return direction;
   const gp_Vec way(*eye, iPoint);
-  return way.Magnitude() > 1e-12 ? way.Normalized() : gp_Vec();
+  return way.Magnitude() > QORNoDirection ? way.Normalized() : gp_Vec();
 }
 
 gp_Pnt View::On(const gp_Pln& iPlane, const gp_Pnt& iPoint) const {
@@ -60,7 +61,7 @@ gp_Vec Sight::BesideLine(const gp_Pnt& iPoint, const gp_Vec& iTravel) const {
   const gp_Vec way = _view.At(iPoint);
   gp_Vec aside = way ^ iTravel;
   if (aside.Magnitude() < 1e-9 * iTravel.Magnitude()) aside = way ^ gp_Vec(way.Y(), way.Z(), -way.X());
-  return aside.Magnitude() < 1e-12 ? gp_Vec() : aside * (4 * _rays.GetSag() / aside.Magnitude());
+  return aside.Magnitude() < QORNoDirection ? gp_Vec() : aside * (4 * _rays.GetSag() / aside.Magnitude());
 }
 
 // On one side of the line there is the body, on the other one nothing or something farther on.

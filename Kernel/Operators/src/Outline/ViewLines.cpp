@@ -18,6 +18,7 @@
 #include "Ground/ShapeDistance.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 
 namespace outlines {
 
@@ -249,14 +250,15 @@ bool ViewLines::RunsBesideBorder(const ViewLine& iLine) const {
   for (int i = 0; i < kPlaces; i++) {
     const gp_Pnt point = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), (i + 0.5) / kPlaces));
     const double off = cutting::FindNearest(cutting::DistanceTarget({skins::VertexAt(point)}), border).distance;
-    if (off * off * SteepnessAt(face, surface.ValueOfUV(point, 1e-7).XY()) / 2 > skins::kResolution) return false;
+    if (off * off * SteepnessAt(face, surface.ValueOfUV(point, QORSamePlace).XY()) / 2 > skins::kResolution)
+      return false;
   }
   return true;
 }
 
 int ViewLines::SideInside(int iFace) const {
   const TopoDS_Face& face = _skin.Face(iFace);
-  const BRepTopAdaptor_FClass2d inside(face, 1e-7);
+  const BRepTopAdaptor_FClass2d inside(face, QORSamePlace);
   double low[2], high[2];
   BRepTools::UVBounds(face, low[0], high[0], low[1], high[1]);
   bool isSeen = false, isAway = false, isFound = false;
@@ -338,7 +340,7 @@ class Ends {
   TopoDS_Vertex VertexOf(int iEnd, const gp_Pnt& iPoint) {
     const int root = Root(iEnd);
     TopoDS_Vertex& vertex = _vertices.try_emplace(root, skins::VertexAt(_points[root])).first->second;
-    BRep_Builder().UpdateVertex(vertex, _points[root].Distance(iPoint) + 1e-7);  // never less than before
+    BRep_Builder().UpdateVertex(vertex, _points[root].Distance(iPoint) + QORSamePlace);  // never less than before
     return vertex;
   }
 

@@ -12,6 +12,7 @@
 #include <gp_Pln.hxx>
 
 #include "Cut/SolidBoolean.h"
+#include "Maths/Exactness.h"
 
 namespace printing {
 
@@ -181,7 +182,7 @@ TopoDS_Shape ShapeOf(const Cone& iCone, double iWall, double iResolution) {
 
   BRepBuilderAPI_MakeWire profile;
   const auto line = [&](const gp_Pnt& from, const gp_Pnt& to) {
-    if (from.Distance(to) > 1e-7) profile.Add(BRepBuilderAPI_MakeEdge(from, to));
+    if (from.Distance(to) > QORSamePlace) profile.Add(BRepBuilderAPI_MakeEdge(from, to));
   };
   gp_Pnt start = at(iCone.footRadius, 0), side = start;
   if (iCone.rounding > 0) {

@@ -20,6 +20,7 @@
 #include "Geometry/OcctBoxes.h"
 #include "Ground/FaceBounds.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -146,7 +147,7 @@ std::optional<FootFinder::Foot> LowestOfNearest(const std::vector<FootFinder::Fo
 }  // namespace
 
 bool FootFinder::Face::Holds(const gp_Pnt2d& iPlace) const {
-  if (!_inside) _inside = std::make_shared<BRepTopAdaptor_FClass2d>(WithPlaneCurves(face), 1e-7);
+  if (!_inside) _inside = std::make_shared<BRepTopAdaptor_FClass2d>(WithPlaneCurves(face), QORSamePlace);
   return _inside->Perform(iPlace) != TopAbs_OUT;
 }
 
@@ -169,7 +170,7 @@ std::vector<gp_Pnt2d> FootFinder::Face::FeetOf(const gp_Pnt& iPoint) const {
 
 std::vector<gp_Pnt2d> FootFinder::Face::HitsOf(const gp_Lin& iLine) const {
   std::vector<gp_Pnt2d> hits;
-  if (!_hits) _hits = std::make_shared<IntCurvesFace_Intersector>(WithPlaneCurves(face), 1e-7);
+  if (!_hits) _hits = std::make_shared<IntCurvesFace_Intersector>(WithPlaneCurves(face), QORSamePlace);
   try {
     _hits->Perform(iLine, -kFarthest, kFarthest);
     for (int i = 1; _hits->IsDone() && i <= _hits->NbPnt(); i++)
@@ -215,7 +216,7 @@ void FootFinder::FeetOn(const Face& iFace, const gp_Pnt& iPoint, std::vector<Foo
   auto add = [&](gp_Pnt2d place) {
     gp_Pnt point = PointAt(iFace.surface, place);
     bool known = std::any_of(ioFeet.begin(), ioFeet.end(), [&](const Foot& other) {  // on a common border
-      return other.point.Distance(point) < 1e-7;
+      return other.point.Distance(point) < QORSamePlace;
     });
     if (!known) ioFeet.push_back({iFace.face, point, iPoint.Distance(point), place});
   };

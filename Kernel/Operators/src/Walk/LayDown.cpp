@@ -12,6 +12,7 @@
 #include "Geometry/OcctBoxes.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceWalk.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -72,13 +73,13 @@ double LayDown::ToNearestEdge(const gp_Pnt& iPoint) const {
 double LayDown::ToFace(const Face& iFace, const gp_Pnt& iPoint) const {
   if (iFace.box.IsOut(iPoint)) return kNowhere;
   // Neighbouring points have neighbouring feet: the search from the last one takes a fraction of a new one.
-  gp_Pnt2d place = iFace.hasFoot ? iFace.surface->NextValueOfUV(iFace.foot, iPoint, 1e-7, _tolerance)
-                                 : iFace.surface->ValueOfUV(iPoint, 1e-7);
+  gp_Pnt2d place = iFace.hasFoot ? iFace.surface->NextValueOfUV(iFace.foot, iPoint, QORSamePlace, _tolerance)
+                                 : iFace.surface->ValueOfUV(iPoint, QORSamePlace);
   iFace.hasFoot = true;
   iFace.foot = place;
   double height = iFace.surface->Gap();
   if (height > _tolerance) return height;
-  if (!iFace.inside) iFace.inside = std::make_shared<BRepTopAdaptor_FClass2d>(iFace.face, 1e-7);
+  if (!iFace.inside) iFace.inside = std::make_shared<BRepTopAdaptor_FClass2d>(iFace.face, QORSamePlace);
   if (iFace.inside->Perform(place) != TopAbs_OUT) return height;
   for (int edge : iFace.edges)
     if (double distance = ToEdge(_edges[edge], iPoint); distance <= _tolerance) return distance;
@@ -281,8 +282,8 @@ bool NormalBelow(const TopoDS_Shape& iSkin, const gp_Pnt& iPoint, gp_Vec& oNorma
   for (const auto& shape : CellsOf(iSkin, TopAbs_FACE)) {
     TopoDS_Face face = TopoDS::Face(shape);
     ShapeAnalysis_Surface surface(BRep_Tool::Surface(face));
-    gp_Pnt2d foot = surface.ValueOfUV(iPoint, 1e-7);
-    if (surface.Gap() >= least || BRepTopAdaptor_FClass2d(face, 1e-7).Perform(foot) == TopAbs_OUT) continue;
+    gp_Pnt2d foot = surface.ValueOfUV(iPoint, QORSamePlace);
+    if (surface.Gap() >= least || BRepTopAdaptor_FClass2d(face, QORSamePlace).Perform(foot) == TopAbs_OUT) continue;
     gp_Vec normal = FrameAt(surface.Surface(), foot).normal;
     gp_Vec way(surface.Value(foot), iPoint);
     if (way.Magnitude() > kTouching && (way ^ normal).Magnitude() > 1e-4 * way.Magnitude()) continue;  // no normal foot

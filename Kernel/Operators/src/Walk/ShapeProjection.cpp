@@ -18,6 +18,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 #include "Walk/Curtain.h"
 #include "Walk/FootFinder.h"
 
@@ -376,7 +377,7 @@ class Projector {
     for (const auto& known : _vertices) {
       double gap = BRep_Tool::Pnt(known).Distance(iPoint);
       if (gap > iReach) continue;
-      BRep_Builder().UpdateVertex(known, gap * 1.1 + 1e-7);
+      BRep_Builder().UpdateVertex(known, gap * 1.1 + QORSamePlace);
       return known;
     }
     _vertices.push_back(VertexAt(iPoint));

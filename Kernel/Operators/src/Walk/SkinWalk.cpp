@@ -10,6 +10,7 @@
 
 #include "Ground/FaceBounds.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -29,7 +30,7 @@ SkinWalker::SkinWalker(const TopoDS_Shape& iSkin) : _down(iSkin, kResolution) {
     BRepTools::UVBounds(face, low[0], high[0], low[1], high[1]);
     _faces.push_back({face,
                       BRep_Tool::Surface(face),
-                      std::make_shared<BRepTopAdaptor_FClass2d>(WithPlaneCurves(face), 1e-7),
+                      std::make_shared<BRepTopAdaptor_FClass2d>(WithPlaneCurves(face), QORSamePlace),
                       {(low[0] + high[0]) / 2, (low[1] + high[1]) / 2}});
   }
 }
@@ -40,7 +41,7 @@ gp_Pnt SkinWalker::PointAt(const Standing& iStanding) const {
 
 // On a periodic surface in the turn in which the face lies.
 gp_Pnt2d SkinWalker::PlaceOn(const Face& iFace, const gp_Pnt& iPoint) const {
-  gp_Pnt2d place = ShapeAnalysis_Surface(iFace.surface).ValueOfUV(iPoint, 1e-7);
+  gp_Pnt2d place = ShapeAnalysis_Surface(iFace.surface).ValueOfUV(iPoint, QORSamePlace);
   auto turn = [](double value, double middle, double period) {
     return value - period * std::round((value - middle) / period);
   };
@@ -80,7 +81,7 @@ bool SkinWalker::StandAt(const gp_Pnt& iPoint, const gp_Vec& iDirection, Standin
       }
     gp_Pnt point;
     curve.D1(parameter, point, along);
-    if (along.Magnitude() > 1e-9) along.Normalize();
+    if (along.Magnitude() > QORNoLength) along.Normalize();
   }
   std::vector<TopoDS_Face> around = _down.FacesAt(carrier);
   double best = 1e-6;  // over a sharp edge a direction may lead into both faces, but it lies in one of them

@@ -25,6 +25,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceWalk.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -47,7 +48,7 @@ class Finder {
     _face = iFace.face;
     _surface = BRep_Tool::Surface(_face);
     _outward = iFace.outward;
-    _inside = std::make_unique<BRepTopAdaptor_FClass2d>(_face, 1e-7);
+    _inside = std::make_unique<BRepTopAdaptor_FClass2d>(_face, QORSamePlace);
     const BRepAdaptor_Surface turning(_face, false);
     _period[0] = turning.IsUPeriodic() ? turning.UPeriod() : 0;
     _period[1] = turning.IsVPeriodic() ? turning.VPeriod() : 0;

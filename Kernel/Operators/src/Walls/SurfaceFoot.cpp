@@ -9,6 +9,8 @@
 #include <gp_Pnt.hxx>
 #include <gp_Vec.hxx>
 
+#include "Maths/Exactness.h"
+
 namespace walls {
 
 namespace {
@@ -90,7 +92,7 @@ double SurfaceFoot::Off(const gp_XYZ& iPlace, gp_XY& ioFoot, gp_XYZ& oNormal) co
     if (std::abs(step.X()) * std::sqrt(uu) + std::abs(step.Y()) * std::sqrt(vv) < 1e-10) break;
   }
   _adaptor.D1(ioFoot.X(), ioFoot.Y(), point, du, dv);
-  if (du.Crossed(dv).Magnitude() < 1e-12) {
+  if (du.Crossed(dv).Magnitude() < QORNoDirection) {
     const gp_XY beside = BesidePole(ioFoot);
     gp_Pnt there;
     _adaptor.D1(beside.X(), beside.Y(), there, du, dv);

@@ -10,6 +10,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -34,7 +35,7 @@ void ChainMatcher::Add(const QORShapes& iEdges, double iWeight) {
 // At a corner the mean of both directions.
 gp_Vec ChainMatcher::MeanTangent(const Track& iTrack, double iLength) const {
   gp_Vec mean = iTrack.GetTangent(iTrack.Find(iLength, true)) + iTrack.GetTangent(iTrack.Find(iLength));
-  return mean.Magnitude() > 1e-9 ? mean.Normalized() : iTrack.GetTangent(iTrack.Find(iLength));
+  return mean.Magnitude() > QORNoLength ? mean.Normalized() : iTrack.GetTangent(iTrack.Find(iLength));
 }
 
 std::optional<double> ChainMatcher::Facing(const Chain& iChain, const gp_Pnt& iPoint, const gp_Vec& iTravel) const {

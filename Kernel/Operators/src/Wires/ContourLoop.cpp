@@ -16,6 +16,7 @@
 
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 #include "Wires/WireTrack.h"
 
 namespace skins {
@@ -100,7 +101,7 @@ TopoDS_Wire ContourLoop::MakeWire(const SurfacePtr& iSurface, std::vector<QORSha
   oArea = 0;
   const bool isPlane = iSurface->IsKind(STANDARD_TYPE(Geom_Plane));
   const GeomAdaptor_Surface surface(iSurface);
-  gp_Pnt2d place = ShapeAnalysis_Surface(iSurface).ValueOfUV(StartOf(_pieces[0].old), 1e-7), before = place;
+  gp_Pnt2d place = ShapeAnalysis_Surface(iSurface).ValueOfUV(StartOf(_pieces[0].old), QORSamePlace), before = place;
   for (int i = 0; i < n; i++) {
     const TopoDS_Edge& old = _pieces[i].old;
     bool ahead = old.Orientation() == TopAbs_FORWARD;
@@ -141,7 +142,7 @@ TopoDS_Face ContourLoop::Bound(const SurfacePtr& iSurface, std::vector<QORShapeI
   bool ahead = area > 0;
   BRep_Builder make;
   TopoDS_Face face;
-  make.MakeFace(face, iSurface, 1e-7);
+  make.MakeFace(face, iSurface, QORSamePlace);
   make.Add(face, ahead ? wire : TopoDS::Wire(wire.Reversed()));
   for (const auto& hole : iHoles) {
     TopoDS_Wire inner = hole.MakeWire(iSurface, ioItems, area);

@@ -18,6 +18,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/Exchange.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 #include "Topology/FlatWire.h"
 
 namespace skins {
@@ -202,7 +203,8 @@ TopoDS_Face LensLayer::MakeFace(std::array<Border, 2>& ioBorders, const TopoDS_V
   const auto addPoint = [&](double along) {  // there the surface shrinks to a point
     TopoDS_Edge edge;
     make.MakeEdge(edge);
-    make.UpdateEdge(edge, new Geom2d_Line(gp_Pnt2d(along, 0), gp_Dir2d(0, 1)), surface, TopLoc_Location(), 1e-7);
+    make.UpdateEdge(edge, new Geom2d_Line(gp_Pnt2d(along, 0), gp_Dir2d(0, 1)), surface, TopLoc_Location(),
+                    QORSamePlace);
     make.Add(edge, iEnds[along > .5].Oriented(TopAbs_FORWARD));
     make.Add(edge, iEnds[along > .5].Oriented(TopAbs_REVERSED));
     make.Range(edge, 0, 1);
@@ -219,7 +221,7 @@ TopoDS_Face LensLayer::MakeFace(std::array<Border, 2>& ioBorders, const TopoDS_V
   addBorder(0), addPoint(1), addBorder(1), addPoint(0);
   wire.Closed(true);
   TopoDS_Face face;
-  make.MakeFace(face, surface, 1e-7);
+  make.MakeFace(face, surface, QORSamePlace);
   make.Add(face, wire);
   return BRepCheck_Analyzer(face).IsValid() ? face : TopoDS_Face();
 }

@@ -18,6 +18,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceRecognition.h"
+#include "Maths/Exactness.h"
 #include "Wires/WirePairs.h"
 
 namespace skins {
@@ -124,7 +125,7 @@ class Blender {
         gp_Pnt point;
         gp_Vec tangent;
         curve.D1(parameter, point, tangent);
-        if (point.Distance(rung.point) > 10 * kResolution || tangent.Magnitude() < 1e-9) continue;
+        if (point.Distance(rung.point) > 10 * kResolution || tangent.Magnitude() < QORNoLength) continue;
         if (parameter == curve.FirstParameter()) tangent.Reverse();  // it goes on beyond the vertex
         tangent.Normalize();
         if (tangent * rung.tangent <= merit) continue;
@@ -144,7 +145,7 @@ class Blender {
       rung = RungAt(side, from + (to - from) * iShare, iShare > .5);
       if (!_leaves[side]) continue;
       gp_Vec turn = iTurns[side][0] * (1 - iShare) + iTurns[side][1] * iShare;
-      if (turn.Magnitude() < 1e-9) continue;
+      if (turn.Magnitude() < QORNoLength) continue;
       gp_Vec normal = _leaves[side]->NormalAt(_tracks[side].Find(from + (to - from) * iShare, iShare > .5));
       gp_Vec tangent = rung.tangent + turn;
       rung.tangent = (tangent - normal * (tangent * normal)).Normalized();
@@ -170,7 +171,7 @@ class Blender {
       strip.centre = {.5, .5};
       return strip;
     }
-    strip.centre = ShapeAnalysis_Surface(strip.surface).ValueOfUV(strip.spline->Value(.5, .5), 1e-7);
+    strip.centre = ShapeAnalysis_Surface(strip.surface).ValueOfUV(strip.spline->Value(.5, .5), QORSamePlace);
     bool same = FrameAt(strip.surface, strip.centre).normal * FrameAt(strip.spline, {.5, .5}).normal > 0;
     strip.facing = same ? 1 : -1;
     return strip;
@@ -328,7 +329,7 @@ class Blender {
     wire.Closed(true);
     if (strip.facing < 0) wire.Reverse();
     TopoDS_Face face;
-    make.MakeFace(face, strip.surface, 1e-7);
+    make.MakeFace(face, strip.surface, QORSamePlace);
     make.Add(face, wire);
     _items.push_back({kCreation, strip.origins, {face}});
     return TopoDS::Face(face.Oriented(strip.facing * iFacing < 0 ? TopAbs_REVERSED : TopAbs_FORWARD));

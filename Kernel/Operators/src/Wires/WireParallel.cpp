@@ -14,6 +14,7 @@
 
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 #include "Walk/SkinWalk.h"
 #include "Wires/WireLeave.h"
 
@@ -136,7 +137,7 @@ class ParallelMaker {
       double angle = iPiece.first.Angle(iPiece.second);
       gp_Vec axis = iPiece.first ^ iPiece.second;
       gp_Vec direction = iPiece.first;
-      if (axis.Magnitude() > 1e-9) {
+      if (axis.Magnitude() > QORNoLength) {
         axis.Normalize();
         direction = iPiece.first * cos(angle * share) + (axis ^ iPiece.first) * sin(angle * share);
       }

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Maths/Exactness.h"
+
 namespace skins {
 
 Track::Track(const TopoDS_Shape& iWire, bool iReversed) {
@@ -94,7 +96,7 @@ gp_Vec Track::GetTangent(const Place& iPlace) const {
   gp_Vec tangent, second;
   const BRepAdaptor_Curve& curve = *_curves[iPlace.edge];
   curve.D2(iPlace.parameter, point, tangent, second);
-  if (tangent.Magnitude() < 1e-9) {  // a curve may start at rest: its direction is that of its acceleration
+  if (tangent.Magnitude() < QORNoLength) {  // a curve may start at rest: its direction is that of its acceleration
     bool atEnd = iPlace.parameter > (curve.FirstParameter() + curve.LastParameter()) / 2;
     tangent = atEnd ? second.Reversed() : second;
   }
