@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "Draft/DraftPlacing.h"
+#include "Draft/DraftBorders.h"
 #include "Maths/Tolerance.h"
 
 namespace drafts {
@@ -16,17 +16,17 @@ constexpr int kSteps = 40;
 }  // namespace
 
 /// What goes with a wall comes first, then walls.
-std::array<int, 2> Placing::FacesAt(int iEdge) const {
+std::array<int, 2> Borders::FacesAt(int iEdge) const {
   const auto [a, b] = solid.edges[iEdge].faces;
   return Follows(b) || (!Follows(a) && IsTurned(b)) ? std::array{b, a} : std::array{a, b};
 }
 
-Border Placing::BorderAt(int iEdge, Border::Kind iKind) const {
+Border Borders::BorderAt(int iEdge, Border::Kind iKind) const {
   const auto [a, b] = FacesAt(iEdge);
   return {iKind, SheetOf(a), SheetOf(b)};
 }
 
-Border Placing::BorderOf(int iEdge) const {
+Border Borders::BorderOf(int iEdge) const {
   const offsets::Edge& edge = solid.edges[iEdge];
   if (edge.pole || !(Changes(edge.faces[0]) || Changes(edge.faces[1]))) return {};
   if (edge.faces[1] < 0) {
@@ -48,7 +48,7 @@ Border Placing::BorderOf(int iEdge) const {
 
 /// Surfaces that touch along a border cross nowhere: a plane or an upright surface takes the place of one of them. Some
 /// kinds of faces tell which; this is for all others.
-Border Placing::BorderOfTouching(int iEdge) const {
+Border Borders::BorderOfTouching(int iEdge) const {
   const auto [a, b] = FacesAt(iEdge);
   const auto rests = [&](int face) { return solid.faces[face].on.surface == _old[face]->surface; };
   if (Changes(a) && Changes(b) && rests(a) && rests(b)) return {};
@@ -71,7 +71,7 @@ Border Placing::BorderOfTouching(int iEdge) const {
 }
 
 /// At its wall, and on its level face.
-std::optional<Border> Placing::EndOfRound(int iEdge, int iRound, int iOther) const {
+std::optional<Border> Borders::EndOfRound(int iEdge, int iRound, int iOther) const {
   const Role& role = _roles[iRound];
   if (IsTurned(iOther)) {
     const gp_Pnt middle = MiddleOf(iEdge);
@@ -83,7 +83,7 @@ std::optional<Border> Placing::EndOfRound(int iEdge, int iRound, int iOther) con
 }
 
 /// Where the walls beside it touch it.
-std::optional<Border> Placing::EndOfLeaningRound(int, int iRound, int iOther) const {
+std::optional<Border> Borders::EndOfLeaningRound(int, int iRound, int iOther) const {
   const std::array<int, 2>& between = _roles[iRound].between;
   if (between[0] < 0 || (iOther != between[0] && iOther != between[1])) return {};
   const gp_Ax1 axis = LeaningAxis(iRound);
@@ -92,14 +92,14 @@ std::optional<Border> Placing::EndOfLeaningRound(int, int iRound, int iOther) co
 }
 
 /// Square to the rounds that meet in it.
-std::optional<Border> Placing::EndOfBall(int iEdge, int iBall, int iOther) const {
+std::optional<Border> Borders::EndOfBall(int iEdge, int iBall, int iOther) const {
   const GeomAdaptor_Surface round(solid.faces[iOther].on.surface);
   if (round.GetType() != GeomAbs_Cylinder) return BorderAt(iEdge, Border::Torn);
   return Border{Border::AlongNormal, SheetOf(iBall), PlaneAt(CentreOf(iBall), round.Cylinder().Axis().Direction())};
 }
 
 /// Of a face that rolled, or of a ball that three faces hold.
-std::optional<Border> Placing::EndOfRolled(int iEdge, int, int) const {
+std::optional<Border> Borders::EndOfRolled(int iEdge, int, int) const {
   const auto [a, b] = solid.edges[iEdge].faces;
   for (const auto& [one, other] : {std::pair{a, b}, {b, a}}) {
     const Role& role = _roles[one];
@@ -113,7 +113,7 @@ std::optional<Border> Placing::EndOfRolled(int iEdge, int, int) const {
 }
 
 /// The plane in which one round goes over into the next one, or into a ball.
-Sheet Placing::SectionAt(int iEdge) const {
+Sheet Borders::SectionAt(int iEdge) const {
   const auto [a, b] = solid.edges[iEdge].faces;
   const int round = _roles[a].isBall ? b : a, next = round == a ? b : a;
   const std::array<int, 2> sides = SidesOf(_roles[round]), others = SidesOf(_roles[next]);
@@ -158,7 +158,7 @@ Sheet Placing::SectionAt(int iEdge) const {
 }
 
 /// Whether no place of a border moves with its wall.
-bool Placing::RestsOnNeutral(int iEdge, int iWall) const {
+bool Borders::RestsOnNeutral(int iEdge, int iWall) const {
   constexpr double kSame = 1e-9;  // a length
   constexpr int kPlaces = 8;
   const offsets::Edge& edge = solid.edges[iEdge];
@@ -170,7 +170,7 @@ bool Placing::RestsOnNeutral(int iEdge, int iWall) const {
 }
 
 /// Whether a wall becomes a part of what was inclined before it, and stays.
-bool Placing::IsHinge(int iEdge) const {
+bool Borders::IsHinge(int iEdge) const {
   const offsets::Edge& edge = solid.edges[iEdge];
   const auto [first, second] = edge.faces;
   if (IsTurned(first) == IsTurned(second) || Changes(IsTurned(first) ? second : first)) return false;
@@ -182,7 +182,7 @@ bool Placing::IsHinge(int iEdge) const {
 
 /// Whether a wall turns about its border beside a smooth face that stays. That face bends away from the wall in some
 /// places of the border and not in others, as the elbow above the leg of a pin does: elsewhere they could not meet.
-bool Placing::HangsFrom(int iEdge, int iWall, int iFace) const {
+bool Borders::HangsFrom(int iEdge, int iWall, int iFace) const {
   constexpr double kEven = 0.1;  // the share of the sharpest bend that still counts as one
   constexpr int kPlaces = 8;
   // Half a leg alone would leave the other half upright: both get new surfaces instead.
@@ -204,7 +204,7 @@ bool Placing::HangsFrom(int iEdge, int iWall, int iFace) const {
 
 /// Inclined walls touch along lines of steepest descent, whereas rounds that leaned before went aside with their axes.
 /// Such a line begins where both touch at the height that stays. Null for a border that does not rise.
-Sheet Placing::PlaneOfTouch(int iEdge, int iWall) const {
+Sheet Borders::PlaneOfTouch(int iEdge, int iWall) const {
   constexpr double kRising = 0.9;  // of its length
   const offsets::Edge& edge = solid.edges[iEdge];
   // The line begins there; between these two lies no line, for they become one surface.
@@ -228,7 +228,7 @@ Sheet Placing::PlaneOfTouch(int iEdge, int iWall) const {
 }
 
 /// The level way in which a face moves at a point.
-gp_Vec Placing::WayOf(int iFace, const gp_Pnt& iPoint) const {
+gp_Vec Borders::WayOf(int iFace, const gp_Pnt& iPoint) const {
   if (IsTurned(iFace)) return Level(Outward(iFace, iPoint));
   const Role& role = _roles[iFace];
   const GeomAdaptor_Surface surface(_old[iFace]->surface);
@@ -240,7 +240,7 @@ gp_Vec Placing::WayOf(int iFace, const gp_Pnt& iPoint) const {
 
 /// Square to a border and to the way in which its face moves. Where a round ends on its level face both run alike: the
 /// border goes on in the plane that it came in.
-gp_Vec Placing::AsideAt(int iEdge, double iPlace) const {
+gp_Vec Borders::AsideAt(int iEdge, double iPlace) const {
   const offsets::Edge& edge = solid.edges[iEdge];
   for (const double share : {0., 0.05, 0.5}) {
     gp_Pnt point;
@@ -253,7 +253,7 @@ gp_Vec Placing::AsideAt(int iEdge, double iPlace) const {
 }
 
 /// The curvature of a face across its border; negative: it bends away from the plane that touches it there.
-double Placing::BendIn(int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const {
+double Borders::BendIn(int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const {
   const double step = 1e-5 * _size;
   gp_Vec normal;
   return -2 * Probe(*_old[iFace])(iPoint.Translated(iInto * step), normal) / (step * step);
@@ -261,7 +261,7 @@ double Placing::BendIn(int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) con
 
 /// How far into a smooth neighbour that stays the border of a wall moves; negative: they no longer meet. The neighbour
 /// bends like a circle there.
-double Placing::DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const {
+double Borders::DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const {
   const double shift = ShiftAt(iWall, HeightOf(iPoint)), slope = _tan * SenseOf(iWall) - std::tan(_roles[iWall].tilt);
   const double bend = BendIn(iFace, iPoint, iInto), rise = iInto * _up > 0 ? 1 : -1;
   if (std::abs(bend) < 1e-7) return std::abs(shift) < 1e-9 ? 0 : -1;

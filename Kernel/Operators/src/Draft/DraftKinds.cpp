@@ -9,50 +9,50 @@ namespace drafts {
 
 /// What goes on in another kind as well counts as the later one. So each kind is found after those that it builds on,
 /// in this order.
-struct Placing::FaceKind {
+struct Borders::FaceKind {
   const char* name;
   bool (*isOne)(const Walls& iIn, const Role& iRole);  // of faces that change
   std::function<void(Reader&)> find;                   // none: with the line before
-  std::function<Sheet(Placing&, int iFace)> lay;       // its surface in a try
+  std::function<Sheet(Borders&, int iFace)> lay;       // its surface in a try
   /// Where it ends at a face that it touches; none: as BorderOfTouching says.
-  std::function<std::optional<Border>(const Placing&, int iEdge, int iFace, int iOther)> end = {};
+  std::function<std::optional<Border>(const Borders&, int iEdge, int iFace, int iOther)> end = {};
   bool needsChains = false;  // to be found, it must be known which walls turn together
 };
 
-const Placing::FaceKind Placing::kKinds[] = {
-    {"wall", [](auto&, auto& role) { return role.chain >= 0; }, &Reader::FindWalls, &Placing::InclinedFree},
-    {"ring", [](auto&, auto& role) { return role.chain >= 0 && role.form == Role::Ring; }, {}, &Placing::InclinedRing},
+const Borders::FaceKind Borders::kKinds[] = {
+    {"wall", [](auto&, auto& role) { return role.chain >= 0; }, &Reader::FindWalls, &Borders::InclinedFree},
+    {"ring", [](auto&, auto& role) { return role.chain >= 0 && role.form == Role::Ring; }, {}, &Borders::InclinedRing},
     {"plane wall",
      [](auto&, auto& role) { return role.chain >= 0 && role.form == Role::Plane; },
      {},
-     &Placing::InclinedPlane},
+     &Borders::InclinedPlane},
     {"round above or below a wall", [](auto&, auto& role) { return role.wall >= 0; }, &Reader::FindRounds,
-     &Placing::MovedRound, &Placing::EndOfRound},
+     &Borders::MovedRound, &Borders::EndOfRound},
     {"the same as a spline", [](auto&, auto& role) { return role.border >= 0; }, &Reader::FindFreeRounds,
-     &Placing::MovedFree, &Placing::EndOfRound},
+     &Borders::MovedFree, &Borders::EndOfRound},
     {"chamfer above or below a wall", [](auto&, auto& role) { return role.wall >= 0 && role.radius == 0; },
-     &Reader::FindChamfers, &Placing::MovedChamfer},
+     &Reader::FindChamfers, &Borders::MovedChamfer},
     {"round between plane walls that lean", [](auto&, auto& role) { return role.between[0] >= 0; },
-     &Reader::FindLeaningRounds, &Placing::LeaningRound, &Placing::EndOfLeaningRound},
-    {"ball in a corner", [](auto&, auto& role) { return role.isBall; }, &Reader::FindBalls, &Placing::MovedBall,
-     &Placing::EndOfBall},
+     &Reader::FindLeaningRounds, &Borders::LeaningRound, &Borders::EndOfLeaningRound},
+    {"ball in a corner", [](auto&, auto& role) { return role.isBall; }, &Reader::FindBalls, &Borders::MovedBall,
+     &Borders::EndOfBall},
     {"wall that hangs from a curve", [](auto&, auto& role) { return role.line >= 0; }, &Reader::FindOwnLines,
-     &Placing::InclinedAlong, &Placing::EndOfLeaningRound, true},
+     &Borders::InclinedAlong, &Borders::EndOfLeaningRound, true},
     {"wall that goes on behind another one", [](auto& in, auto& role) { return in.IsTurned(role.above); },
-     &Reader::FindLeans, &Placing::SurfaceAbove, &Placing::EndOfLeaningRound, true},
+     &Reader::FindLeans, &Borders::SurfaceAbove, &Borders::EndOfLeaningRound, true},
     {"round that is rolled anew", [](auto&, auto& role) { return role.isRolled; }, &Reader::FindRolling,
-     &Placing::Rolled, &Placing::EndOfRolled, true},
+     &Borders::Rolled, &Borders::EndOfRolled, true},
     {"ball that three faces hold", [](auto&, auto& role) { return role.holders[0] >= 0; }, &Reader::FindHeldBalls,
-     &Placing::MovedBall, &Placing::EndOfRolled, true},
+     &Borders::MovedBall, &Borders::EndOfRolled, true},
     {"chamfer that is laid anew",
      [](auto&, auto& role) { return role.isBevel; },
      &Reader::FindBevels,
-     &Placing::Bevelled,
+     &Borders::Bevelled,
      {},
      true},
 };
 
-Walls Placing::Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
+Walls Borders::Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
   Reader reader(iSolid, iTerms);
   for (const bool areChained : {false, true}) {
     if (areChained) reader.FindChains();
@@ -66,17 +66,17 @@ Walls Placing::Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
 Model::Model(const TopoDS_Shape& iSolid, const Terms& iTerms) : Placing(Read(iSolid, iTerms)) {}
 
 /// Null for what stays.
-const Placing::FaceKind* Placing::KindOf(int iFace) const {
+const Borders::FaceKind* Borders::KindOf(int iFace) const {
   if (!Changes(iFace)) return nullptr;
   for (const FaceKind& kind : std::views::reverse(kKinds))
     if (kind.isOne(*this, _roles[iFace])) return &kind;
   return nullptr;
 }
 
-Sheet Placing::SurfaceOf(int iFace) { return KindOf(iFace)->lay(*this, iFace); }
+Sheet Borders::SurfaceOf(int iFace) { return KindOf(iFace)->lay(*this, iFace); }
 
 /// The later kind of both faces tells first.
-std::optional<Border> Placing::EndOfKind(int iEdge) const {
+std::optional<Border> Borders::EndOfKind(int iEdge) const {
   auto [one, other] = FacesAt(iEdge);
   if (KindOf(other) > KindOf(one)) std::swap(one, other);
   for (int side = 0; side < 2; side++, std::swap(one, other))

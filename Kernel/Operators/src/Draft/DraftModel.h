@@ -4,17 +4,17 @@
 // Draft by moving the topology: every wall gets an inclined surface, and its neighbours meet it anew. Each face keeps
 // its neighbours, as in offsets, whose model this one holds.
 //
-//   Model model(solid, terms);   DraftKinds.cpp    a table of all kinds of faces that take part: what finds each, which
-//                                                  surface it gets, and where that ends. Who adds a kind adds a line.
-//                                DraftRead.h       finds them, and which walls turn about one line
-//   model.Incline()              DraftPlacing.h    new places of the vertices, and new edges, on the surfaces of
-//   today's
-//                                                  try (DraftSurfaces.h)
+//   Model model(solid, terms);   DraftKinds.cpp      a table of all kinds of faces that take part: what finds each,
+//                                                    which surface it gets, and where that ends; who adds a kind adds a
+//                                                    line
+//                                DraftRead.h         finds them, and which walls turn about one line
+//   model.Incline()              DraftSurfaces.h     the surfaces of today's try
+//                                DraftBorders.h      which of them cross in each border
+//                                DraftPlacing.h      new places of the vertices, and new edges
 //   model.Foresee()              DraftForesight.cpp  whether its faces would be sound, for previews and readings
-//   model.Build()                DraftShape.cpp    the shape; cells that nothing has changed stay as they are
+//   model.Build()                DraftShape.cpp      the shape; cells that nothing has changed stay as they are
 //
-// Each of these classes builds on the one before it, and knows none after it: OldShape, Walls, Surfaces, Placing,
-// Model.
+// Each class builds on the one before it, and knows none after it: OldShape, Walls, Surfaces, Borders, Placing, Model.
 //
 // Walls that no try can turn are given up by Tries::Leave (DraftTries.h). The ledger of a run names the line that has
 // refused.

@@ -1,6 +1,6 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include "Draft/DraftSurfaces.h"
+#include "Draft/DraftBorders.h"
 
 namespace drafts {
 
@@ -13,26 +13,9 @@ class Mark;
 /// What becomes of a border: the wall may leave the round beside it, or the border turn back on itself.
 enum class Traced { Found, Leaves, Lost, Turns };
 
-/// Between which surfaces a border runs.
-struct Border {
-  enum Kind {
-    Stays,        // both faces do
-    Crosses,      // where both surfaces cross
-    Hinge,        // a wall turns about it into the surface beyond, which it crosses nowhere any more
-    AlongNormal,  // both touch and turn together: the old border moves along the normal
-    ToRound,      // a wall goes over into its round where that is as steep
-    OfRound,      // a round touches its level face
-    OutOfRound,   // a wall cuts into a smooth face that stays, or leaves it
-    Torn,         // a round that moves beside a smooth face that stays
-    AtStep        // the old border moves along the normal of its wall, and a step joins both
-  } kind = Stays;
-  Sheet first, second;   // cross in it
-  bool isJoint = false;  // between rounds, the first of which bends sharply: corners are better found without it
-};
-
 /// Places the topology on the inclined surfaces: which of them cross in each border, where the corners lie then, and
 /// how the edges run between these. What is in the way is noted.
-class Placing : public Surfaces {
+class Placing : public Borders {
  public:
   /// Faces may fold and cross others: the shape must go through Unite.
   bool folds = false;
@@ -61,12 +44,7 @@ class Placing : public Surfaces {
   QORShapes FindKeeping(const std::set<int>& iChains) const;
 
  protected:
-  explicit Placing(const Walls& iWalls) : Surfaces(iWalls) {}
-
-  /// What is done with each kind of face: DraftKinds.cpp.
-  struct FaceKind;
-  static const FaceKind kKinds[];
-  static Walls Read(const TopoDS_Shape& iSolid, const Terms& iTerms);
+  explicit Placing(const Walls& iWalls) : Borders(iWalls) {}
 
   bool Blame(int iFace, const Why& iWhy, int iInTheWay = -1);  // false
   /// Of each of them one of the others is in the way, unless that is known to be another face.
@@ -101,30 +79,6 @@ class Placing : public Surfaces {
   };
   void Blame(const Miss& iMiss);
   int FindObstacle(int iWall, const std::vector<int>& iAround) const;
-
-  // Surfaces and borders (DraftKinds.cpp, DraftBorders.cpp).
-  const FaceKind* KindOf(int iFace) const;
-  Sheet SurfaceOf(int iFace);
-  Sheet SurfaceAbove(int iWall) { return SurfaceOf(_roles[iWall].above); }
-  Border BorderOf(int iEdge) const;
-  std::array<int, 2> FacesAt(int iEdge) const;
-  Border BorderAt(int iEdge, Border::Kind iKind) const;
-  Border BorderOfTouching(int iEdge) const;
-  Sheet SheetOf(int iFace) const { return std::make_shared<Carrier>(solid.faces[iFace].on); }
-  std::optional<Border> EndOfKind(int iEdge) const;
-  std::optional<Border> EndOfRound(int iEdge, int iRound, int iOther) const;
-  std::optional<Border> EndOfLeaningRound(int iEdge, int iRound, int iOther) const;
-  std::optional<Border> EndOfBall(int iEdge, int iBall, int iOther) const;
-  std::optional<Border> EndOfRolled(int iEdge, int iRound, int iOther) const;
-  Sheet SectionAt(int iEdge) const;
-  Sheet PlaneOfTouch(int iEdge, int iWall) const;
-  bool IsHinge(int iEdge) const;
-  bool HangsFrom(int iEdge, int iWall, int iFace) const;
-  bool RestsOnNeutral(int iEdge, int iWall) const;
-  double BendIn(int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const;
-  double DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const;
-  gp_Vec WayOf(int iFace, const gp_Pnt& iPoint) const;
-  gp_Vec AsideAt(int iEdge, double iPlace) const;
 
   // Corners (DraftCorners.cpp).
   Region All() const;
