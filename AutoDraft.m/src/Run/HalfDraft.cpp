@@ -90,7 +90,7 @@ class HalfDraft : public QORAutoDraftContext {
   /// Before the upright walls at their ends, which then turn with the sides that round bodies get. False when all stay.
   /// They have another chance after the walls, so this is for simple parts only.
   bool DraftRoundBodiesFirst() {
-    constexpr double kMostCutsFirst = kMostCuts / 20;
+    constexpr double kMostCutsFirst = kMostCuts / 4;
     const QORListPtrQORFace round = FindRound(_half.faces, true);
     const bool haveEnds = std::any_of(round.begin(), round.end(), [&](QORFace* iRound) {
       QORListPtrQORFace beside;

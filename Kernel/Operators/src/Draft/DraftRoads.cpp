@@ -333,10 +333,10 @@ Search SearchOnce(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries::Depth 
   return best;
 }
 
-/// Walls that keep their borders, and those beside them, as far as others stay there that could turn otherwise.
-QORShapes FindInTheWay(const Search& iKeeping, const Search& iPlain) {
+/// Walls that keep their borders where they, or those beside them, stay. Others may stay in any case.
+QORShapes FindInTheWay(const Search& iKeeping, const std::vector<QORShapeFault>& iOthers) {
   TopTools_MapOfShape staying;
-  for (const QORShapeFault& fault : FaultsOf(*iPlain.tries, iPlain.isSound))
+  for (const QORShapeFault& fault : iOthers)
     for (const TopoDS_Shape& wall : fault.cells) staying.Add(wall);
   const Model& read = iKeeping.tries->GetRead();
   std::set<int> concerned;
@@ -354,6 +354,7 @@ Search FindBest(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries::Depth iD
   Search keeping = SearchOnce(iSolid, iTerms, iDepth, ioBudget);
   const double worth = kWorthLess * keeping.tries->GetRead().GetWallArea();
   if (!keeping.tries->GetRead().KeepsBorders() || (keeping.isSound && keeping.left <= worth)) return keeping;
+  if (keeping.isSound && FindInTheWay(keeping, {}).empty()) return keeping;
   Search plain = SearchOnce(iSolid, AboutOneLine(iTerms), iDepth, ioBudget);
   const auto isBetter = [&](const Search& one, const Search& other) {
     return one.isSound && (!other.isSound || one.left < other.left - worth);
@@ -365,7 +366,7 @@ Search FindBest(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries::Depth iD
   terms.keepingOf = [keepings](const TopoDS_Face& wall) { return KeepingIn(*keepings, wall); };
   for (int round = 0; round < kRounds && ioBudget > 0; round++) {
     bool hasChanged = false;
-    for (const TopoDS_Shape& wall : FindInTheWay(keeping, plain)) {
+    for (const TopoDS_Shape& wall : FindInTheWay(keeping, FaultsOf(*plain.tries, plain.isSound))) {
       hasChanged |= KeepingIn(*keepings, TopoDS::Face(wall)) != Keeping::None;
       keepings->Bind(wall, Keeping::None);
     }

@@ -135,8 +135,9 @@ void Surfaces::RejoinAtRest() {
   bool isDone = true;
   for (size_t i = _divided.size(); i-- > 0;)  // the last one first, as it was made in what others had left
     if (isAtRest[i]) Rejoin(_divided[i]), isDone = false;
+  const auto isOfPart = [&](int edge) { return solid.edges[edge].origins[0].ShapeType() == TopAbs_EDGE; };
   for (const int edge : _parts)
-    if (!IsTurned(solid.edges[edge].faces[0])) Merge(edge), isDone = false;
+    if (!IsTurned(solid.edges[edge].faces[0]) && !isOfPart(edge)) Merge(edge), isDone = false;
   if (!isDone) stacks = true, FindStars();
 }
 

@@ -24,7 +24,7 @@ constexpr double kMostCutting = 4;                            // work for faces 
 
 // Walls that keep all their borders may leave no room for others, and a drafted wall is worth more than a border. Where
 // more than this is left upright they turn about one line each, and the search that leaves less by so much counts.
-constexpr double kWorthLess = 1e-3;  // share of all walls
+constexpr double kWorthLess = 3e-3;  // share of all walls
 // What the search for borders takes is missing where walls turn about one line after all.
 constexpr double kForBorders = 1. / 8;  // share of the budget
 using Keepings = NCollection_DataMap<TopoDS_Shape, Keeping, TopTools_ShapeMapHasher>;
@@ -109,12 +109,14 @@ class Tries {
   void Run() {
     if (!HasDrafted()) return;
     const bool keepsBorders = !_terms.keepingOf && _read.KeepsBorders();
+    const double floor = _floor;
     if (keepsBorders) _floor = std::max(_floor, _budget * (1 - kForBorders));
     bool isDone = KeepBorders();
     if (!isDone && keepsBorders && IsSpent()) {  // a hasty search would turn fewer walls than one about single lines
       for (size_t i = 0; i < _read.chains.size(); i++) Leave(i, "");
       return;
     }
+    _floor = floor;
     std::vector<std::vector<Manner>> tried(_read.chains.size());
     size_t best = 0, last = 0;  // that in which the least is in the way
     double least = 1e100;

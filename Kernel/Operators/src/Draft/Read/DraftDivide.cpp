@@ -102,7 +102,13 @@ std::optional<Reader::Landing> Reader::FindLanding(const Jump& iJump) const {
         best = {use.edge, from, depth, l > 0};
       }
     }
-  if (best.depth > 1e99 || best.isInside || best.edge == iJump.hanging || best.edge == iJump.rising) return {};
+  // Where it runs right into a corner no border crosses it.
+  for (const offsets::Use& use : iJump.riser < 0 ? loops[0] : offsets::Loop()) {
+    const gp_Vec way(start, solid.vertices[Start(use)].from);
+    if (std::abs(way * aside) < kLevel && way * down > kLevel && way * down < best.depth)
+      best = {use.edge, use.forward ? solid.edges[use.edge].first : solid.edges[use.edge].last, way * down, false};
+  }
+  if (best.depth > 1e99 || best.isInside) return {};
   const offsets::Edge& edge = solid.edges[best.edge];
   const int beyond = Across(best.edge, iJump.wall);
   if (edge.smooth || beyond < 0 || beyond == iJump.riser || _roles[beyond].chain >= 0) return {};
@@ -112,6 +118,9 @@ std::optional<Reader::Landing> Reader::FindLanding(const Jump& iJump) const {
   if (length < (touch ? kLedge : kLevel)) {
     if (iJump.riser >= 0) return {};
     best.vertex = End(best.edge, share > .5);
+    if (best.vertex == iJump.corner) return {};
+  } else if (iJump.riser >= 0 && (best.edge == iJump.hanging || best.edge == iJump.rising)) {
+    return {};
   }
   return best;
 }
@@ -128,9 +137,14 @@ bool Reader::IsHung(int iEdge, int iWall) const {
   if (!edge.alive || edge.pole || edge.opens || edge.smooth) return false;
   const int beyond = Across(iEdge, iWall);
   if (beyond < 0 || _roles[beyond].chain >= 0 || !ProtrudesAt(iEdge, iWall)) return false;
-  const double middle = (edge.first + edge.last) / 2;
-  if (Across(iEdge, iWall, middle) * UpTo(iWall) > -.05) return false;
-  const gp_Vec way = edge.guide->DN(middle, 1);
+  if (Across(iEdge, iWall, (edge.first + edge.last) / 2) * UpTo(iWall) < -.05) return HangsAt(iEdge, iWall, .5);
+  // One that goes round the end of a lying bar hangs on its upper half, and stands on the lower one.
+  return HangsAt(iEdge, iWall, .15) || HangsAt(iEdge, iWall, .85);
+}
+bool Reader::HangsAt(int iEdge, int iWall, double iShare) const {
+  const double place = std::lerp(solid.edges[iEdge].first, solid.edges[iEdge].last, iShare);
+  if (Across(iEdge, iWall, place) * UpTo(iWall) > -.05) return false;
+  const gp_Vec way = solid.edges[iEdge].guide->DN(place, 1);
   return _sin * std::abs(way * _up) < MostAside(iWall) * Level(way).Magnitude();
 }
 
@@ -154,6 +168,7 @@ std::optional<Reader::Jump> Reader::FindBend(int iWall, const std::set<int>& iTr
     if (iTried.count(Start(out)) || in.edge == out.edge || !IsHung(in.edge, iWall) || !IsHung(out.edge, iWall))
       continue;
     if (IsLevel(in.edge) && IsLevel(out.edge)) continue;
+    if (!HangsAt(in.edge, iWall, in.forward ? 1 : 0) || !HangsAt(out.edge, iWall, out.forward ? 0 : 1)) continue;
     const auto wayOf = [&](const offsets::Use& use, double share) {
       gp_Pnt place;
       gp_Vec way;
@@ -162,7 +177,8 @@ std::optional<Reader::Jump> Reader::FindBend(int iWall, const std::set<int>& iTr
       return (use.forward ? way : -way).Normalized();
     };
     const bool isStraight = std::ranges::all_of(std::array{0., .5, 1.}, [&](double share) {
-      return wayOf(in, share).Crossed(wayOf(out, 1 - share)).Magnitude() < 1e-4;
+      return std::max(wayOf(in, share).Crossed(wayOf(in, 1)).Magnitude(),
+                      wayOf(out, share).Crossed(wayOf(in, 1)).Magnitude()) < 1e-4;
     });
     if (!isStraight) return Jump{iWall, Start(out), in.edge, out.edge, -1, false, 0};
   }
@@ -189,15 +205,17 @@ bool Reader::DivideAtBend(const Jump& iBend) {
   const auto cutAt = std::ranges::find_if(loop, [&](const offsets::Use& use) {
     return landing->vertex < 0 ? use.edge == landing->edge : Start(use) == landing->vertex;
   });
-  if (cutAt == loop.begin()) return false;
+  if (cutAt == loop.begin() && landing->vertex >= 0) return false;
+  // Round the end of a lying bar it may land on the lower end of the very border that it has left.
+  const bool isBeside = landing->vertex < 0 && (landing->edge == iBend.rising || landing->edge == iBend.hanging);
   // A wall beside others that turn about a level line has to do the same.
   const auto mayHang = [&](const offsets::Loop& part) {
     return IsAlone(iBend.wall, part) || std::ranges::all_of(part, [&](const offsets::Use& use) {
              return !IsHung(use.edge, iBend.wall) || IsLevel(use.edge);
            });
   };
-  if (!mayHang(offsets::Loop(loop.begin(), cutAt)) ||
-      !mayHang(offsets::Loop(cutAt + (landing->vertex < 0), loop.end())))
+  if (!mayHang(offsets::Loop(loop.begin(), cutAt + isBeside)) ||
+      !mayHang(offsets::Loop(cutAt + (landing->vertex < 0 && !isBeside), loop.end())))
     return false;
 
   int foot = landing->vertex;
@@ -425,8 +443,8 @@ bool Reader::Divide(const Jump& iJump) {
   return true;
 }
 
-/// Whether a wall goes on in another one below, in the same plane, and a ledge ends beside it where they meet.
-bool Reader::GoesOnBesideLedge(int iEdge) const {
+/// Whether the walls on both sides of an edge lie in one plane.
+bool Reader::IsWithinPlane(int iEdge) const {
   constexpr double kSame = 1e-6;  // a length, and the sine of an angle
   const offsets::Edge& edge = solid.edges[iEdge];
   const auto [one, other] = edge.faces;
@@ -436,22 +454,47 @@ bool Reader::GoesOnBesideLedge(int iEdge) const {
     return false;
   const gp_Pnt middle = MiddleOf(iEdge);
   gp_Vec normal;
-  if (Outward(one, middle) * Outward(other, middle) < 0 ||
-      Outward(one, middle).Crossed(Outward(other, middle)).Magnitude() > kSame ||
-      std::abs(Probe(*_old[one])(MiddleOf(solid.faces[other].old), normal)) > kSame)
-    return false;
+  return Outward(one, middle) * Outward(other, middle) > 0 &&
+         Outward(one, middle).Crossed(Outward(other, middle)).Magnitude() < kSame &&
+         std::abs(Probe(*_old[one])(MiddleOf(solid.faces[other].old), normal)) < kSame;
+}
+
+/// Whether a wall goes on in another one below, in the same plane, and a ledge ends beside it where they meet.
+bool Reader::GoesOnBesideLedge(int iEdge) const {
+  return IsWithinPlane(iEdge) && std::ranges::any_of(std::array{false, true}, [&](bool last) {
+           const std::vector<int>& around = _stars[End(iEdge, last)].faces;
+           return around.size() > 3 && std::ranges::any_of(around, [&](int face) { return _roles[face].chain < 0; });
+         });
+}
+
+/// Whether two faces of one plane meet at an edge from the end of which curves lead down on both sides, as at the end
+/// of a lying bar that came in two halves: each hangs from its own curve.
+bool Reader::PartsBelowArcs(int iEdge) const {
+  if (!IsWithinPlane(iEdge)) return false;
+  const auto hangsFromArc = [&](int wall, int corner) {
+    return std::ranges::any_of(solid.faces[wall].loops[0], [&](const offsets::Use& use) {
+      if (use.edge == iEdge || !IsHung(use.edge, wall) || IsLevel(use.edge)) return false;
+      return (End(use.edge, false) == corner && HangsAt(use.edge, wall, 0)) ||
+             (End(use.edge, true) == corner && HangsAt(use.edge, wall, 1));
+    });
+  };
   return std::ranges::any_of(std::array{false, true}, [&](bool last) {
-    const std::vector<int>& around = _stars[End(iEdge, last)].faces;
-    return around.size() > 3 && std::ranges::any_of(around, [&](int face) { return _roles[face].chain < 0; });
+    return std::ranges::all_of(solid.edges[iEdge].faces,
+                               [&](int wall) { return hangsFromArc(wall, End(iEdge, last)); });
   });
 }
 
 void Reader::DivideWalls() {
   if (_terms.isCut) return;
+  const auto keepsAny = [&](int edge) {
+    return std::ranges::none_of(solid.edges[edge].faces, [&](int wall) { return KeepingOf(wall) == Keeping::None; });
+  };
   for (size_t e = 0; e < solid.edges.size(); e++)
-    if (GoesOnBesideLedge(int(e)) &&
-        std::ranges::none_of(solid.edges[e].faces, [&](int wall) { return KeepingOf(wall) == Keeping::None; }))
-      Merge(int(e));
+    if (GoesOnBesideLedge(int(e)) && keepsAny(int(e))) Merge(int(e));
+  for (size_t e = 0; e < solid.edges.size(); e++)
+    if (PartsBelowArcs(int(e)) && keepsAny(int(e))) _parts.insert(int(e));
+  for (size_t e = 0; e < solid.edges.size(); e++)  // a ring in two halves has two such edges
+    if (IsWithinPlane(int(e)) && ArePartsOfOne(solid.edges[e].faces[0], solid.edges[e].faces[1])) _parts.insert(int(e));
   std::set<int> tried;
   for (size_t wall = 0; wall < solid.faces.size(); wall++) {
     if (_roles[wall].chain < 0 || _roles[wall].isFromBelow || solid.faces[wall].loops.empty()) continue;

@@ -59,9 +59,12 @@ class Reader : public Walls {
   void PartWall(const Jump& iJump, const offsets::Loop& iUpper, const offsets::Loop& iLower, int iSide);
   void Prolong(int iRising, int iFrom, int iTo);
   bool DivideAtBend(const Jump& iBend);
+  bool IsWithinPlane(int iEdge) const;
   bool GoesOnBesideLedge(int iEdge) const;
+  bool PartsBelowArcs(int iEdge) const;
   bool ProtrudesAt(int iEdge, int iWall) const;
   bool IsHung(int iEdge, int iWall) const;
+  bool HangsAt(int iEdge, int iWall, double iShare) const;
   bool IsLevel(int iEdge) const;
   bool IsAlone(int iWall, const offsets::Loop& iLoop) const;
 
