@@ -9,10 +9,11 @@
 ///   QORBody* flat = unfold->GetResult();  // one plane face for each face, joined as they were
 ///
 /// A shell that cannot be laid flat as it is ends the run with one of the keys in QORFrFShellUnfoldMessages.h, and
-/// GetEdgesMustToTear then tells where it may be torn: with these set it can run again. Where faces without an edge
-/// across them leave no way to tear (QORUnfoldNoWayToTear), the body at which the error is located holds lines that
-/// divide them: QORCreateTopDisconnect(factory, data, skin, lines) gives a shell that can be torn. The flat body carries
-/// the mapping of the two shapes with it, so that transfers also work later, when this operator is gone.
+/// GetEdgesMustToTear then tells where it may be torn: with these set it can run again. Where no edge leads across a
+/// face there are lines on it among them, new edges in the model, by which its flat shape comes in pieces. The refusal
+/// (QORUnfoldNoWayToTear) shows them, too, for callers who would rather divide the skin themselves, by
+/// QORCreateTopDisconnect(factory, data, skin, lines). The flat body carries the mapping of the two shapes with it, so
+/// that transfers also work later, when this operator is gone.
 QORExport QORTopShellUnfold* QORCreateTopFrFShellUnfold(QORGeoFactory* iFactory, const QORTopData& iData,
                                                         QORBody* iShell);
 

@@ -1,5 +1,7 @@
 #pragma once
 #include <map>
+#include <optional>
+#include <set>
 #include <vector>
 
 #include "Maths/PointVector.h"
@@ -14,7 +16,7 @@ class DividingLines {
   DividingLines(const UnfoldMesh& iMesh, QORBody* iShell, const std::vector<QORVertex*>& iToJoin);
 
   QORListPtrQORCell GetFaces() const;  // all of them when none is in the way
-  /// On these faces, all in one body: across each at its narrowest place, and on to its other end, as a single slit
+  /// On these faces, all in one body: two across each from vertex to vertex, where it is narrowest, as a single slit
   /// would divide nothing. Null when there is none.
   QORBody* CreateLines(QORSoftwareConfiguration* iConfiguration) const;
 
@@ -24,12 +26,19 @@ class DividingLines {
   struct Ring {
     QORFace* face;
     std::vector<Group> groups;  // that it keeps apart, and that need a way
-    std::vector<std::pair<Group, Place>> border;
+    struct Point {
+      Group group;
+      Place place;
+      bool isEnd;  // of edges: there a tear can go on
+    };
+    std::vector<Point> border;
   };
   struct Cut {
     QORFace* face;
-    QORMathPoint at;
+    QORMathPoint from, to;
     QORMathVector normal;
+    Group group;           // to which it leads
+    bool isWhole = false;  // on to the other end of the face
   };
   const UnfoldMesh& _mesh;
   QORBody* _shell;
@@ -40,6 +49,8 @@ class DividingLines {
   void FindRings();
   void LeaveOutDeadEnds(const std::vector<QORVertex*>& iToJoin);
   void ReadBorders();
+  static std::optional<Cut> FindCut(const Ring& iRing, const std::set<Group, QORCellLess>& iJoined, const Cut* iOther);
+  QORListPtrQORCell FindWay(const Cut& iCut, const QORListPtrQORCell& iSection) const;
   static void AppendCuts(const Ring& iRing, std::vector<Cut>& ioCuts);
   void AppendSection(const Cut& iCut, QORSoftwareConfiguration* iConfiguration, QORListPtrQORCell& ioEdges,
                      QORListPtrQORBody& ioBodies) const;

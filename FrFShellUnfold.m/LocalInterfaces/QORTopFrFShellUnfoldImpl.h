@@ -155,8 +155,10 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   QORRawColldouble _CellsToFixAngles;
   bool _FittingWithAddedPoints = false;
   unsigned char _CreateUnfoldedShellTrackingAttribute = 0;
-  bool _crosses = false;  // it was refused for that
-  double _coarser = 1;    // its mesh is, for a trial
+  bool _crosses = false;     // it was refused for that
+  bool _lacksWay = false;    // no edges lead to where it must be torn
+  bool _keepsLines = false;  // along which it could be: they stay in the model for who has asked
+  double _coarser = 1;       // its mesh is, for a trial
   short _ARAPMode = 0;
   QORMeshingFunction _GQMMeshingFunction = nullptr;
   double _GaussianWeightLimits[2] = {1000, GetFlatLimit()}, _GaussianWeightScale = 3;  // curved, flat
@@ -167,10 +169,12 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   bool RunRuledUnfoldIfPossible();
   QORBody* RunRuledUnfold();  // null where it cannot do the shell
   void TearAndCheck();
+  std::vector<int> FindLinesToTear() const;
   void TreatForEdgesToTear();
   void CheckInputShell();
   void Tessellate();
   void CheckBorders();
+  void ShowLinesToTear(QORVUXDiagnosis& ioMessage, const QORListPtrQORCell& iOtherwise);
   [[noreturn]] void FailWithoutWayToTear();
   void KeepEdgesToTear(const QORListPtrQOREdge& iEdges);
   QORListPtrQOREdge CompleteTears(const QORListPtrQOREdge& iKnown) const;

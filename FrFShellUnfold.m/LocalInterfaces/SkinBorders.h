@@ -17,7 +17,8 @@ class SkinBorders {
   bool IsBag() const { return !_hasHandle && Verdict(_turns, _bend).isBag; }
   /// The shortest ways along inner edges from one border to another that would mend it, as far as there are any.
   void GetEdgesToTear(QORListPtrQOREdge& ioEdges) const;
-  /// One on each border that no flat shape has, and on the outer one: tears must lead from one to another.
+  /// One on each border that no flat shape has, and on the outer one: tears must lead from one to another. Of a bag,
+  /// one on its border and one inside.
   std::vector<QORVertex*> GetVerticesToJoin() const;
   /// Sharp edges that hold nearly all of what bends the shell two ways, such as the corners of a tray: torn there, it
   /// lies flat without strain. None when the faces themselves are bent so.

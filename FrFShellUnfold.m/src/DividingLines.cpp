@@ -68,9 +68,13 @@ void DividingLines::ReadBorders() {
     const auto [a, b, c] = _mesh.GetCorners(t);
     for (const int corner : _mesh.triangles[size_t(t)]) {
       QOREdge* on = nullptr;
+      bool isEnd = false;
       _mesh.ForEachEdge(corner, [&](QOREdge* edge, double) { on = edge; });
+      for (QORCldAttribute* record = _mesh.GetRecords(corner); record; record = record->GetNext())
+        isEnd = isEnd || (record->GetCell() && record->GetCell()->GetDimension() == 0);
       if (on && known.emplace(ring->second, corner).second)
-        ring->second->border.push_back({GroupOf(on->GetStartVertex()), {_mesh.GetPoint(corner), (b - a) ^ (c - a)}});
+        ring->second->border.push_back(
+            {GroupOf(on->GetStartVertex()), {_mesh.GetPoint(corner), (b - a) ^ (c - a)}, isEnd});
     }
   }
 }
@@ -82,35 +86,66 @@ QORListPtrQORCell DividingLines::GetFaces() const {
   return faces;
 }
 
-/// By planes square to the face. What such a plane crosses on its way is joined by it, too.
+/// The shortest way from one of the borders that are joined to another one. It may not begin or end where another line
+/// does.
+std::optional<DividingLines::Cut> DividingLines::FindCut(const Ring& iRing, const std::set<Group, QORCellLess>& iJoined,
+                                                         const Cut* iOther) {
+  constexpr double kNearer = 0.999;  // of places that are as near the first one is taken, whatever the rounding
+  std::optional<Cut> cut;
+  const auto isFree = [&](const Ring::Point& point) {
+    return point.isEnd && (!iOther || (point.place.first.DistanceTo(iOther->from) > 0 &&
+                                       point.place.first.DistanceTo(iOther->to) > 0));
+  };
+  const auto isGoal = [&](Group group) {
+    return iOther ? group == iOther->group
+                  : !iJoined.count(group) &&
+                        std::find(iRing.groups.begin(), iRing.groups.end(), group) != iRing.groups.end();
+  };
+  double least = HUGE_VAL;
+  for (const Ring::Point& from : iRing.border) {
+    if (!iJoined.count(from.group) || !isFree(from)) continue;
+    for (const Ring::Point& to : iRing.border) {
+      if (!isGoal(to.group) || !isFree(to)) continue;
+      const QORMathVector way = to.place.first - from.place.first, normal = way ^ from.place.second;
+      if (way.Norm() >= kNearer * least || !(normal.Norm() > 0)) continue;
+      least = way.Norm();
+      cut = Cut{iRing.face, from.place.first, to.place.first, normal * (1 / normal.Norm()), to.group};
+    }
+  }
+  return cut;
+}
+
+/// By planes square to the face. Two lines lead to each border: one alone would leave a face that meets itself.
 void DividingLines::AppendCuts(const Ring& iRing, std::vector<Cut>& ioCuts) {
   std::set<Group, QORCellLess> joined{iRing.groups.front()};
-  const auto isNeeded = [&](Group group) {
-    return std::find(iRing.groups.begin(), iRing.groups.end(), group) != iRing.groups.end();
-  };
-  while (true) {
-    constexpr double kNearer = 0.999;  // of places that are as near the first one is taken, whatever the rounding
-    double least = HUGE_VAL;
-    Cut cut{iRing.face, {}, {}};
-    Group next = nullptr;
-    for (const auto& [one, from] : iRing.border) {
-      if (!joined.count(one)) continue;
-      for (const auto& [other, to] : iRing.border) {
-        if (joined.count(other) || !isNeeded(other)) continue;
-        const QORMathVector way = to.first - from.first, normal = way ^ from.second;
-        if (way.Norm() >= kNearer * least || !(normal.Norm() > 0)) continue;
-        least = way.Norm(), next = other, cut.at = from.first, cut.normal = normal * (1 / normal.Norm());
-      }
-    }
-    if (!next) return;
-    ioCuts.push_back(cut);
-    joined.insert(next);
-    std::map<Group, std::pair<bool, bool>, QORCellLess> sides;
-    for (const auto& [group, place] : iRing.border)
-      ((place.first - cut.at) * cut.normal > 0 ? sides[group].first : sides[group].second) = true;
-    for (const auto& [group, side] : sides)
-      if (side.first && side.second) joined.insert(group);
+  while (const std::optional<Cut> cut = FindCut(iRing, joined, nullptr)) {
+    const std::optional<Cut> other = FindCut(iRing, joined, &*cut);
+    ioCuts.push_back(*cut);
+    if (other)
+      ioCuts.push_back(*other);
+    else
+      ioCuts.back().isWhole = true;
+    joined.insert(cut->group);
   }
+}
+
+/// The edges that lead from one place to the other; none when they do not go all the way.
+QORListPtrQORCell DividingLines::FindWay(const Cut& iCut, const QORListPtrQORCell& iSection) const {
+  const double near = 10 * _shell->GetFactory()->GetResolution();
+  QORListPtrQORCell way;
+  for (QORMathPoint at = iCut.from; at.DistanceTo(iCut.to) > near;) {
+    QORCell* next = nullptr;
+    for (QORCell* edge : iSection) {
+      QORMathPoint ends[2];
+      edge->CastToEdge()->GetStartVertex()->GetMathPoint(ends[0]);
+      edge->CastToEdge()->GetEndVertex()->GetMathPoint(ends[1]);
+      if (next || way.Locate(edge) || std::min(at.DistanceTo(ends[0]), at.DistanceTo(ends[1])) > near) continue;
+      next = edge, at = at.DistanceTo(ends[0]) < at.DistanceTo(ends[1]) ? ends[1] : ends[0];
+    }
+    if (!next) return {};
+    way.Append(next);
+  }
+  return way;
 }
 
 void DividingLines::AppendSection(const Cut& iCut, QORSoftwareConfiguration* iConfiguration, QORListPtrQORCell& ioEdges,
@@ -122,8 +157,8 @@ void DividingLines::AppendSection(const Cut& iCut, QORSoftwareConfiguration* iCo
   double x, y, z;
   box.GetSides(x, y, z);
   const QORMathVector u = iCut.normal ^ (std::abs(iCut.normal[0]) < 0.5 ? QORMathI : QORMathJ);
-  QORPlane* const plane = factory->CreatePlane(iCut.at, u, iCut.normal ^ u);
-  QORBody* const disc = QORCreateCircularBody(factory, iCut.at, plane, 2 * std::hypot(x, y, z), data);
+  QORPlane* const plane = factory->CreatePlane(iCut.from, u, iCut.normal ^ u);
+  QORBody* const disc = QORCreateCircularBody(factory, iCut.from, plane, 2 * std::hypot(x, y, z), data);
   factory->Remove(plane);
   ioBodies.Append(disc);
   QORListPtrQORCell faces;
@@ -135,7 +170,10 @@ void DividingLines::AppendSection(const Cut& iCut, QORSoftwareConfiguration* iCo
   meet->Run();
   if (!meet->GetResult()) return;
   ioBodies.Append(meet->GetResult());
-  meet->GetResult()->GetCells(1, ioEdges);
+  QORListPtrQORCell section;
+  meet->GetResult()->GetCells(1, section);
+  const QORListPtrQORCell way = iCut.isWhole ? QORListPtrQORCell() : FindWay(iCut, section);
+  ioEdges.Append(way.Size() ? way : section);
 }
 
 QORBody* DividingLines::CreateLines(QORSoftwareConfiguration* iConfiguration) const {

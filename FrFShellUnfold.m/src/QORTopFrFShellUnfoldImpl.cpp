@@ -156,7 +156,7 @@ void QORTopFrFShellUnfoldImpl::ForgetFailedRun() {
   _Mesh.reset(), _torn.reset();
   _WorkBody = _InputBody, _WorkShell = _InputShell, _ResultBody = nullptr, _MappingFunction = nullptr;
   _TriangleWeights.clear(), _flatEdges.clear(), _heading.reset(), _EdgesMustToTear.RemoveAll();
-  _crosses = false;
+  _crosses = _lacksWay = false;
   _RunState = Created;
 }
 
@@ -208,12 +208,13 @@ void QORTopFrFShellUnfoldImpl::TellOfStrain() {
                         v = _flat->GetImage(t, (normal ^ along) * (1 / (normal ^ along).Norm()));
     const double mean = (u * u + v * v) / 2, spread = std::hypot((u * u - v * v) / 2, u * v);
     const double most = std::sqrt(mean + spread), least = std::sqrt(std::max(0.0, mean - spread));
-    Strain& strain = strains[_Mesh->GetFace(t)];
+    QORFace* const face = _Mesh->GetFace(t);
+    Strain& strain = strains[_torn && face ? _torn->GetOriginal(face) : face];
     strain.area += area, strain.change += area * std::max({most - 1, 1 - least, std::abs(most * least - 1)});
   }
   QORListPtrQORCell strained;
   for (QORFace* face : _InputBody->GetFaces())
-    if (const auto found = strains.find(GetImageInWorkBody(face)); found != strains.end())
+    if (const auto found = strains.find(face); found != strains.end())
       if (found->second.change > kMost * found->second.area) strained.Append(face);
   if (strained.Size()) Warn(QORUnfoldStrained, strained);
 }
@@ -225,10 +226,26 @@ void QORTopFrFShellUnfoldImpl::TearAndCheck() {
   CheckBorders();
 }
 
+/// Among the edges to tear there may be lines that divide faces, as an edge can only lead across a face that has two
+/// sides. Of these one at most is to be torn.
+std::vector<int> QORTopFrFShellUnfoldImpl::FindLinesToTear() const {
+  constexpr double kCoarser = 3;
+  if (std::all_of(_EdgesToTear.begin(), _EdgesToTear.end(), [this](QOREdge* edge) { return edge->IsIn(_InputBody); }))
+    return {};
+  QORVUXJournalList journal;
+  const QORTornShell divided(_InputBody, _EdgesToTear, false, GetSoftwareConfiguration(), journal);
+  const UnfoldMesh mesh(divided.GetBody(), GetSoftwareConfiguration(), kCoarser);
+  QORListPtrQOREdge edges;
+  const SkinBorders borders(mesh, divided.GetBody());
+  borders.GetEdgesToTear(edges);
+  if (!edges.Size()) borders.GetTearsForStrain(std::vector<double>(mesh.triangles.size(), 1), 1, edges);
+  return divided.FindLines(edges);
+}
+
 void QORTopFrFShellUnfoldImpl::TreatForEdgesToTear() {
   if (!_EdgesToTear.Size()) return;
   _torn = std::make_unique<QORTornShell>(_InputBody, _EdgesToTear, _DifferentiateTearedEdges,
-                                         GetSoftwareConfiguration(), _cells);
+                                         GetSoftwareConfiguration(), _cells, FindLinesToTear());
   _WorkBody = _torn->GetBody();
   _WorkShell = GetOnlyShell(_WorkBody);
 }
@@ -296,14 +313,26 @@ void QORTopFrFShellUnfoldImpl::CheckBorders() {
   if (edges.Size() && !_ComputeMappingFunction) Fail(QORUnfoldBentEdges, edges);
 }
 
-/// Shows lines that would give it edges to tear, with the faces that they divide round them.
-void QORTopFrFShellUnfoldImpl::FailWithoutWayToTear() {
+/// Lines that would give it edges to tear, with the faces that they divide round them; without any, these faces, or
+/// others that are named. Whoever has asked for edges to tear gets the lines and needs no message.
+void QORTopFrFShellUnfoldImpl::ShowLinesToTear(QORVUXDiagnosis& ioMessage, const QORListPtrQORCell& iOtherwise) {
+  _lacksWay = true;
   const DividingLines dividing(*_Mesh, _WorkBody, _borders->GetVerticesToJoin());
   QORBody* const lines = dividing.CreateLines(GetSoftwareConfiguration());
-  QORBody* const faces = QORCreatePlace(GetFactory(), dividing.GetFaces());
+  if (_keepsLines) {
+    QORListPtrQORCell edges;
+    if (lines) lines->GetCells(1, edges);
+    for (QORCell* edge : edges) _EdgesMustToTear.Append(edge->CastToEdge());
+    return;
+  }
+  QORBody* const faces = QORCreatePlace(GetFactory(), lines || !iOtherwise.Size() ? dividing.GetFaces() : iOtherwise);
+  lines ? QORShowPlaces(ioMessage, lines, faces) : QORShowPlaces(ioMessage, faces);
+}
+
+void QORTopFrFShellUnfoldImpl::FailWithoutWayToTear() {
   QORListPtrQORVUXDiagnosis reasons;
   reasons.Append(QORCreateDiagnosis(QORUnfoldNoWayToTear, GetFactory(), {}));
-  lines ? QORShowPlaces(*reasons[1], lines, faces) : QORShowPlaces(*reasons[1], faces);
+  ShowLinesToTear(*reasons[1], {});
   QORFail(QORUnfoldNoWayToTear, reasons);
 }
 
@@ -491,7 +520,10 @@ void QORTopFrFShellUnfoldImpl::PlaceFlatMesh() {
       else if (!(edge = _torn->GetPart(edge, face)))
         Fail(QORUnfoldAmbiguous, _InitialEdge);
       vertex = _torn->GetPart(vertex, edge);
-      face = _torn->GetImage(face)->CastToFace();
+      QORListPtrQORFace sides;  // of a divided face, the piece at the edge
+      TopologicalBasic::GetBnddFaces(edge, _WorkBody, sides);
+      QORCell* const image = _torn->GetImage(face);
+      face = image ? image->CastToFace() : sides[1];
     }
     flat = _flat->GetAnchor(vertex, edge);
     goal = GetFoldedAnchor(vertex, edge, face);
@@ -623,7 +655,8 @@ void QORTopFrFShellUnfoldImpl::FailAsItCrosses(const QORListPtrQOREdge& iCrossin
   for (const auto& [face, sum] : sums)
     if (face && sum.first >= kHalf * most * sum.second) faces.Append(face);
   QORListPtrQORVUXDiagnosis reasons;
-  reasons.Append(QORCreateDiagnosis(QORUnfoldMustBeDivided, GetFactory(), faces));
+  reasons.Append(QORCreateDiagnosis(QORUnfoldMustBeDivided, GetFactory(), {}));
+  ShowLinesToTear(*reasons[1], faces);
   reasons.Append(QORCreateDiagnosis(QORUnfoldCrossesItself, GetFactory(), iCrossing));
   QORFail(QORUnfoldMustBeDivided, reasons);
 }
@@ -672,8 +705,9 @@ int QORTopFrFShellUnfoldImpl::GetCellImage(QORCell* iCell, QORListPtrQORCell& io
   QORListPtrQORGeometry found;
   iReverse ? _cells.FindFirsts(iCell, found) : _cells.FindLasts(iCell, found);
   QORBody* const side = iReverse ? _InputBody : _ResultBody;
-  for (QORGeometry* object : found)
-    if (auto* const cell = dynamic_cast<QORCell*>(object); cell && side && side->Contains(cell)) ioImages.Append(cell);
+  for (QORGeometry* object : found)  // edges that divide a face come from it, too
+    if (auto* const cell = dynamic_cast<QORCell*>(object); cell && side && side->Contains(cell))
+      if (cell->GetDimension() == iCell->GetDimension()) ioImages.Append(cell);
   return 0;
 }
 
@@ -694,14 +728,15 @@ int QORTopFrFShellUnfoldImpl::SplitEdgesAtClosedSharpCorners(const QORListPtrQOR
 }
 
 void QORTopFrFShellUnfoldImpl::GetEdgesMustToTear(QORListPtrQOREdge& ioEdges) {
-  if (_EdgesMustToTear.Size()) _EdgesMustToTear = CompleteTears(_EdgesMustToTear);
+  if (_EdgesMustToTear.Size() || _lacksWay) _EdgesMustToTear = CompleteTears(_EdgesMustToTear);
   ioEdges.AppendUnique(_EdgesMustToTear);
 }
 
 /// Known after a run. Asked before, its first steps are taken by an unfold that goes no further.
 QORListPtrQOREdge QORTopFrFShellUnfoldImpl::ComputeEdgesMustToTear(QORListPtrQOREdge& ioEdges, int iStore) {
-  const QORListPtrQOREdge edges =
-      _RunState == Created || _EdgesMustToTear.Size() ? CompleteTears(_EdgesMustToTear) : QORListPtrQOREdge();
+  const QORListPtrQOREdge edges = _RunState == Created || _EdgesMustToTear.Size() || _lacksWay
+                                      ? CompleteTears(_EdgesMustToTear)
+                                      : QORListPtrQOREdge();
   if (iStore) _EdgesMustToTear = edges;
   ioEdges.AppendUnique(edges);
   return edges;
@@ -719,12 +754,15 @@ QORListPtrQOREdge QORTopFrFShellUnfoldImpl::CompleteTears(const QORListPtrQOREdg
     before = edges.Size();
     QORTopFrFShellUnfoldImpl trial(GetFactory(), QORTopData(GetSoftwareConfiguration()), _InputBody);
     trial._EdgesToTear = edges, trial._ComputeMappingFunction = _ComputeMappingFunction, trial._hull = _hull;
+    trial._keepsLines = true;
     if (_crosses) trial._coarser = kCoarser;
     QORTry([&] {  // what it is refused for is the answer
       trial.TearAndCheck();
       if (!_crosses) return;
       trial.Flatten();
-      if (trial.GetCrossingEdges().Size()) trial.KeepTearsForStrain(share);
+      if (!trial.GetCrossingEdges().Size()) return;
+      trial.KeepTearsForStrain(share);
+      if (!trial._EdgesMustToTear.Size()) trial.FailWithoutWayToTear();
     });
     edges.AppendUnique(trial._EdgesMustToTear);
   }

@@ -377,5 +377,16 @@ std::vector<QORVertex*> SkinBorders::GetVerticesToJoin() const {
   std::vector<QORVertex*> vertices;
   for (size_t i = 0; i < verticesOn.size(); i++)
     if (!verticesOn[i].empty() && (verdict.isWrong[i] || int(i) == verdict.outer)) vertices.push_back(verticesOn[i][0]);
+  if (vertices.size() > 1) return vertices;
+  QORListPtrQORCell all;
+  _body->GetCells(0, all);
+  for (QORCell* cell : all) {
+    const auto isOn = [&](const std::vector<QORVertex*>& border) {
+      return std::find(border.begin(), border.end(), cell) != border.end();
+    };
+    if (std::any_of(verticesOn.begin(), verticesOn.end(), isOn)) continue;
+    vertices.push_back(cell->CastToVertex());
+    break;
+  }
   return vertices;
 }

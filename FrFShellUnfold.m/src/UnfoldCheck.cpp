@@ -217,11 +217,11 @@ unsigned char QORTopFrFShellUnfoldImpl::ValidateTopOutput(QORTopCheckJournal* iR
   bool isValid = QORTopShellUnfoldCommon::ValidateTopOutput(iRecorded, ioOut);
   if (!_ResultBody || !_Mesh) return isValid;
   if (!_hull) {
-    const QORListPtrQORCell faces = GetFaces(_WorkBody), flat = GetFaces(_ResultBody);
-    for (int i = 1; i <= faces.Size(); i++) {
-      QORListPtrQORCell images;
-      GetCellImage(_torn ? _torn->GetOriginal(faces[i]) : faces[i], images);
-      if (!images.Size() || images[1] == flat[i]) continue;
+    const QORListPtrQORCell flat = GetFaces(_ResultBody);
+    QORListPtrQORCell images;
+    for (QORCell* face : GetFaces(_InputBody)) GetCellImage(face, images);
+    for (int i = 1; i <= images.Size(); i++) {
+      if (images[i] == flat[i]) continue;
       ioOut << "Face not ordered: " << i << "th face in input list of faces\n";
       isValid = false;
       break;

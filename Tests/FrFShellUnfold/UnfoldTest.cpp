@@ -77,6 +77,13 @@ class UnfoldTest : public testing::Test {
     extract->Run();
     return extract->GetResult();
   }
+  /// Of radius 5 and 8 high, round the hole of a plate 20 x 20.
+  QORBody* PipeOnPlate() {
+    QORBody* const plate = Shapes::RectangleWithHole(&factory);
+    const QORMathPoint middle = Measures::Middle(plate);
+    QORBody* const pipe = Shapes::TurnedSheet(&factory, {{5, 0, 0}, {5, 0, 8}}, {0, 0, 1}, 2 * QORPI);
+    return Joined({plate, Shapes::Moved(&factory, pipe, {middle[0] / 2, middle[1] / 2, 0}, {0, 0, 1}, QORPI)});
+  }
   /// Radius 100 about the y axis from x to z, 200 long.
   QORBody* QuarterCylinder() {
     return Shapes::TurnedSheet(&factory, {{100, 0, 0}, {100, 200, 0}}, {0, -1, 0}, QORPI / 2);
@@ -335,21 +342,13 @@ TEST_F(UnfoldTest, FrameBecomesANet) {
   EXPECT_NEAR(Measures::Area(net), 2 * (30 * 30 - 16 * 16) + 4 * (30 + 16) * 3, 1e-3);
 }
 
-// A pipe through a plate: no edge leads from the hole to the border. Divided along the lines that the refusal shows,
-// the plate has edges to tear.
+// No edge leads from the hole to the border. The refusal shows lines that divide the plate: along these the shell has
+// edges to tear.
 TEST_F(UnfoldTest, ShowsWhereToDivideAFaceThatNoTearCanCross) {
-  QORBody* const plate = Shapes::RectangleWithHole(&factory);
-  const QORMathPoint middle = Measures::Middle(plate);
-  QORBody* const pipe =
-      Shapes::Moved(&factory, Shapes::TurnedSheet(&factory, {{5, 0, 0}, {5, 0, 8}}, {0, 0, 1}, 2 * QORPI),
-                    {middle[0] / 2, middle[1] / 2, 0}, {0, 0, 1}, QORPI);
-  QORBody* const shell = Joined({plate, pipe});
+  QORBody *const plate = Shapes::RectangleWithHole(&factory), *const shell = PipeOnPlate();
   const auto error = QORTry([&] { Make(shell).Run(); });
   ASSERT_TRUE(error);
   EXPECT_EQ(error->GetKey(), std::string(QORUnfoldNoWayToTear));
-  QORListPtrQOREdge torn;
-  unfold->GetEdgesMustToTear(torn);
-  EXPECT_EQ(torn.Size(), 0);
 
   QORListPtrQORVUXDiagnosis messages;
   dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(messages);
@@ -360,7 +359,7 @@ TEST_F(UnfoldTest, ShowsWhereToDivideAFaceThatNoTearCanCross) {
   ASSERT_EQ(lines.Size(), 1);
   ASSERT_EQ(faces.Size(), 1);
   EXPECT_NEAR(Measures::Area(faces[1]), Measures::Area(plate), 1e-6);
-  EXPECT_NEAR(Measures::Length(lines[1]), 20 - 10, 0.1);  // all across the plate, but for the hole
+  EXPECT_NEAR(Measures::Length(lines[1]), 2 * std::hypot(5, 10), 1e-3);  // from both ends of the hole to corners
 
   const std::unique_ptr<QORTopOperator> divide(QORCreateTopDisconnect(&factory, {}, shell, lines[1]));
   divide->Run();
@@ -368,9 +367,25 @@ TEST_F(UnfoldTest, ShowsWhereToDivideAFaceThatNoTearCanCross) {
   EXPECT_EQ(CountFaces(divided), 4);  // two of the plate, two of the pipe
   Make(divided);
   EXPECT_EQ(KeyOf(divided), std::string(QORUnfoldMustBeTorn));
+  QORListPtrQOREdge torn;
   unfold->GetEdgesMustToTear(torn);
   Make(divided).SetEdgesToTear(torn);
   EXPECT_EQ(CountFaces(Run(divided)), 4);
+}
+
+// The same lines come among the edges to tear, and are taken there: the plate is in two pieces, which hang together.
+TEST_F(UnfoldTest, TearsAlongLinesAcrossAFace) {
+  QORBody* const shell = PipeOnPlate();
+  QORListPtrQOREdge torn;
+  Make(shell).ComputeEdgesMustToTear(torn, 0);
+  int lines = 0;
+  for (QOREdge* edge : torn) lines += !edge->IsIn(shell);
+  EXPECT_EQ(lines, 2);
+  unfold->SetEdgesToTear(torn);
+  QORBody* const flat = Run(shell);
+  EXPECT_EQ(CountFaces(flat), 4);
+  EXPECT_EQ(flat->GetNbDomains(), 1);
+  EXPECT_TRUE(ReplaysAlike(*unfold));
 }
 
 // No edge leads to the hole, and none is needed: the dome is strained as it is without one.
