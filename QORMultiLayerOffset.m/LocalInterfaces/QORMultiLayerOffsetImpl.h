@@ -83,7 +83,7 @@ class QORMultiLayerOffsetImpl : public QORPersistentExtTopMultiResult {
   std::vector<QORMLOLayerInfoForMLR> GetLayersToMove() const;
   bool StepProgress(int iCheckpoint, const char* iMessage = nullptr, double iIncrement = 1);
   struct Attempt;
-  bool MorphLayers(Attempt& ioAttempt);  // false: the caller has interrupted
+  bool MorphLayers(Attempt& ioAttempt, const Attempt* iBefore = nullptr);  // false: the caller has interrupted
   void AddLayerResults(Attempt& ioAttempt);
   /// Figures for a campaign go to the store of the run, or without one to that of the process.
   void AddLayerResult(const QORMLOLayerInfoForMLR& iLayer, const QORMLOPolyMorphingInput& iInput, layers::Layer iMade,
