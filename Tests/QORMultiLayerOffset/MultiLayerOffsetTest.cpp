@@ -627,6 +627,27 @@ TEST(MultiLayerOffset, JoinsConnectedLayersAtABend) {
     }
 }
 
+// One lies 0.5 high, the other one 1: they meet where both heights do, 5.8 or 5.7 from the edge.
+TEST(MultiLayerOffset, JoinsConnectedLayersOfDifferentHeightsAtASlightBend) {
+  for (const double degrees : {175., 185.}) {
+    SCOPED_TRACE(degrees);
+    OneRun run;
+    TestLaminate laminate(BentSkin(&run.factory, degrees));
+    QORFace* const floor = Shapes::FaceAt(laminate.skin, {20, 10, 0});
+    for (QORFace* face : laminate.skin->GetFaces())
+      face == floor ? laminate.Lay({3, 1}, {0, 0.5}, face) : laminate.Lay({3, 2}, {0, 1}, face);
+    laminate.connections = {{1, 2}};
+    const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, laminate.skin));
+    offset->Run();
+    const MadeLayer low(*offset, 1), high(*offset, 2);
+    ASSERT_TRUE(low.body && high.body);
+    const double angle = degrees * M_PI / 180, crease = (1 + 0.5 * std::cos(angle)) / std::sin(angle);
+    EXPECT_NEAR(Measures::Area(low.body), 20 * (40 - crease), 1e-3);
+    for (const MadeLayer* layer : {&low, &high})
+      EXPECT_NEAR(Measures::Distance(layer->body, {crease, 10, 0.5}), 0, 1e-6);
+  }
+}
+
 // Two others share a third one round a corner only.
 TEST(MultiLayerOffset, TellsOfLayersThatAreJoinedOverAThirdOne) {
   OneRun run;

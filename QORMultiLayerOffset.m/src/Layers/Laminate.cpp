@@ -96,7 +96,7 @@ Laminate::Laminate(QORBody* iSkin, const std::vector<QORMLOLayerInfoForMLR>& iLa
     if (const QORListPtrQORFace pair = PairAt(_skin, edge); pair.Size() && !IsSmooth(edge->CastToEdge(), pair)) {
       const bool isSlight = IsSlight(edge->CastToEdge(), pair);
       const Stack *const one = StackOn(pair[1]), *const other = StackOn(pair[2]);
-      _hasSlightBends |= isSlight && (one || other) && (!one || !other || one->ids != other->ids);
+      if (isSlight && (one || other) && (!one || !other || one->ids != other->ids)) _slightBends.insert(edge);
       if (!isSlight || _atSlightBends == Crease) _bends.insert(edge);
     }
   _highestStep = FindHighestStep();
@@ -291,8 +291,11 @@ std::vector<Ply> Laminate::PliesTo(int iID) const {
                    over = stack && other ? HeightOverPassing(iID, *other, *stack) : 0;
       return Side{face, std::abs(over) > std::abs(height) ? over : height};
     };
+    // Layers that go on in each other meet exactly in a crease only.
+    const bool isJoint = _slightBends.count(edge) && (FindNext(iID, edge->CastToEdge(), pair[1], pair[2]) >= 0 ||
+                                                      FindNext(iID, edge->CastToEdge(), pair[2], pair[1]) >= 0);
     borders.push_back(
-        {edge->CastToEdge(), {sideOf(pair[1], pair[2]), sideOf(pair[2], pair[1])}, _bends.count(edge) == 0});
+        {edge->CastToEdge(), {sideOf(pair[1], pair[2]), sideOf(pair[2], pair[1])}, !_bends.count(edge) && !isJoint});
   }
   for (double sign : {1., -1.}) {
     std::set<double> levels;

@@ -67,8 +67,8 @@ class Laminate {
   const Stack* StackOn(const QORCell* iFace) const;  // null: it carries nothing
   double ThicknessOf(int iID) const;
   bool IsIndependent(int iID) const;
-  bool HasSlightBends() const { return _hasSlightBends; }  // between stacks that differ
-  QORListPtrQORCell FacesOf(int iID) const;                // in the order of the skin
+  bool HasSlightBends() const { return !_slightBends.empty(); }  // between stacks that differ
+  QORListPtrQORCell FacesOf(int iID) const;                      // in the order of the skin
 
   /// What a layer lies on, from the skin up.
   std::vector<Ply> PliesTo(int iID) const;
@@ -104,9 +104,9 @@ class Laminate {
   std::vector<QORMLOLayerConnection> _connections;
   double _modelSize, _zone, _highestStep = 0;  // by which a layer runs down at a smooth edge
   const AtSlightBends _atSlightBends;
-  bool _hasSlightBends = false;
   std::map<const QORCell*, Stack> _stacks;
-  std::set<const QORCell*> _bends;  // edges at which no layer runs down
+  std::set<const QORCell*> _bends;        // edges at which no layer runs down
+  std::set<const QORCell*> _slightBends;  // between stacks that differ
 };
 
 /// The heights of one layer over its skin.

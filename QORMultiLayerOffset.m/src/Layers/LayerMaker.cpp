@@ -333,8 +333,9 @@ class Making {
         for (QORCell* edge : CellsOf(piece, 1)) {
           QORListPtrQORFace around;
           TopologicalBasic::GetBnddFaces(edge->CastToEdge(), body, around);
-          const bool isBesideArea =
-              std::any_of(around.begin(), around.end(), [&](QORFace* face) { return !_between.Locate(face); });
+          const bool isBesideArea = std::any_of(around.begin(), around.end(), [&](QORFace* face) {
+            return !_between.Locate(face) && !_neighbours.count(_division->OriginOf(face));
+          });
           if (seen.insert(edge).second && !isBesideArea) TellHeights(*offset, body, edge->CastToEdge(), piece, known);
         }
       offset->SetLocalRegularization(iWay == Simply);
