@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "Base/OcctGuard.h"
+#include "Maths/Exactness.h"
 #include "Offset/Cells/OffsetEdges.h"
 #include "Offset/Cells/OffsetFaces.h"
 #include "Offset/Cells/OffsetSides.h"
@@ -56,7 +57,7 @@ void FitTolerances(Model& ioModel) {
     for (bool last : {false, true}) {
       const TopoDS_Vertex& vertex = ioModel.vertices[ioModel.End(i, last)].made;
       const double gap = edge.curve->Value(last ? edge.end : edge.start).Distance(BRep_Tool::Pnt(vertex));
-      make.UpdateVertex(vertex, std::max(edge.tolerance, 1.1 * gap + 1e-7));
+      make.UpdateVertex(vertex, std::max(edge.tolerance, 1.1 * gap + QORSamePlace));
     }
   }
 }

@@ -11,6 +11,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Maths/Exactness.h"
 #include "Offset/Cells/OffsetEdges.h"
 #include "Offset/Cells/OffsetPCurves.h"
 #include "Offset/Model/OffsetFit.h"
@@ -221,7 +222,7 @@ void BuildMovedFace(Model& ioModel, int iFace) {
   PullToPoles(ioModel, face);
 
   BRep_Builder make;
-  make.MakeFace(face.made, face.moved, 1e-7);
+  make.MakeFace(face.made, face.moved, QORSamePlace);
   face.outlines.clear();
   for (auto& loop : face.loops) {
     int n = loop.size();

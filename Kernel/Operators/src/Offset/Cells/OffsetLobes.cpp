@@ -11,6 +11,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Maths/Exactness.h"
 #include "Offset/Cells/OffsetBuild.h"
 #include "Offset/Cells/OffsetEdges.h"
 #include "Offset/Cells/OffsetWinding.h"
@@ -172,7 +173,7 @@ bool PartLobes(Model& ioModel, int iFace) {
                                           : whole.on.Foot(point, outline.back()));
       }
     const gp_Pnt2d first = outline.front();
-    if (whole.on.ToPeriod(first, outline.back()).Distance(first) > 1e-9) return false;
+    if (whole.on.ToPeriod(first, outline.back()).Distance(first) > QORNoLength) return false;
     for (size_t i = 0; i < outline.size(); i++)
       lobe.area += 0.5 * whole.on.side *
                    (outline[i].XY() - first.XY()).Crossed(outline[(i + 1) % outline.size()].XY() - first.XY());

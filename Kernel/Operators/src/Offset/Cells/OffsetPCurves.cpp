@@ -11,6 +11,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Model/OffsetBefore.h"
 #include "Offset/Model/OffsetFit.h"
@@ -138,7 +139,7 @@ std::vector<gp_Pnt2d> AddPCurve(const Model& iModel, const Face& iFace, Edge& io
         poles.push_back({i > 0, inV});
       }
     // A line may stand upright on the plane: a point, or an edge of corners that will be found anew.
-    const bool isPoint = ioEdge.end - ioEdge.start < 1e-6 || places.front().Distance(places.back()) < 1e-7;
+    const bool isPoint = ioEdge.end - ioEdge.start < 1e-6 || places.front().Distance(places.back()) < QORSamePlace;
     flat = iFace.on.type == GeomAbs_Plane && !isPoint
                ? GeomProjLib::Curve2d(ioEdge.curve, ioEdge.start, ioEdge.end, iFace.moved)
                : FitFlatCurve(places, ioEdge.start, ioEdge.end);
@@ -165,7 +166,7 @@ std::vector<gp_Pnt2d> AddPCurve(const Model& iModel, const Face& iFace, Edge& io
   if (iJoint) {
     const gp_Pnt2d joint = iAtEnd ? places.back() : places.front();
     const gp_Vec2d turn(joint, iFace.on.ToPeriod(joint, *iJoint));
-    if (turn.Magnitude() > 1e-9) {
+    if (turn.Magnitude() > QORNoLength) {
       flat->Translate(turn);
       for (gp_Pnt2d& place : places) place.Translate(turn);
     }
@@ -184,8 +185,8 @@ void AddPoleCurve(const Model& iModel, const Face& iFace, Edge& ioEdge, gp_Pnt2d
   if (length > std::max(QORResolution, kLoose * iModel.distance))
     throw Standard_Failure("the border has left the pole");
   BRep_Builder make;
-  make.UpdateVertex(iModel.vertices[iModel.Root(ioEdge.vertices[0])].made, 1.1 * length + 1e-7);
-  make.UpdateEdge(ioEdge.made, FitFlatCurve({iFrom, iTo}, 0, 1), iFace.made, 1e-7);
+  make.UpdateVertex(iModel.vertices[iModel.Root(ioEdge.vertices[0])].made, 1.1 * length + QORSamePlace);
+  make.UpdateEdge(ioEdge.made, FitFlatCurve({iFrom, iTo}, 0, 1), iFace.made, QORSamePlace);
   make.Range(ioEdge.made, iFace.made, 0, 1);
 }
 

@@ -20,6 +20,7 @@
 #include <cmath>
 #include <ranges>
 
+#include "Maths/Exactness.h"
 #include "Offset/Cells/OffsetEdges.h"
 #include "Offset/Cells/OffsetFaces.h"
 #include "Offset/Model/OffsetFit.h"
@@ -44,7 +45,7 @@ Handle(Geom_Surface) ExactSide(const Edge& iLower, const Edge& iUpper) {
   gp_Vec along;
   iLower.curve->D1(0.5 * (iLower.start + iLower.end), point, along);
   gp_Vec normal = along.Crossed(up);
-  if (normal.Magnitude() < 1e-12) return {};
+  if (normal.Magnitude() < QORNoDirection) return {};
   gp_Pln plane(origin, normal);
   bool flat = true;
   for (int i = 0; i <= kSamples; i++)
@@ -81,7 +82,7 @@ gp_Vec CommonWay(const Edge& iLower, const Edge& iUpper) {
 // The lower edge swept along that way, and a little further at both ends: where the edges meet it has no pole.
 Handle(Geom_Surface) SweptSide(const Edge& iLower, const gp_Vec& iWay) {
   auto circle = Handle(Geom_Circle)::DownCast(iLower.curve);
-  if (!circle.IsNull() && gp_Vec(circle->Axis().Direction()).Crossed(iWay.Normalized()).Magnitude() < 1e-9)
+  if (!circle.IsNull() && gp_Vec(circle->Axis().Direction()).Crossed(iWay.Normalized()).Magnitude() < QORNoLength)
     return new Geom_CylindricalSurface(
         gp_Ax3(circle->Location(), circle->Axis().Direction(), gp_Vec(At(iLower, 0.5), circle->Location())),
         circle->Radius());
@@ -202,7 +203,7 @@ int AddRiser(Model& ioModel, int iLower, int iUpper) {
   const gp_Pnt low = ioModel.vertices[iLower].to, high = ioModel.vertices[iUpper].to;
   riser.curve = new Geom_Line(low, gp_Dir(gp_Vec(low, high)));
   riser.end = low.Distance(high);
-  make.MakeEdge(riser.made, riser.curve, 1e-7);
+  make.MakeEdge(riser.made, riser.curve, QORSamePlace);
   make.Range(riser.made, riser.start, riser.end);
   make.Add(riser.made, ioModel.vertices[iLower].made.Oriented(TopAbs_FORWARD));
   make.Add(riser.made, ioModel.vertices[iUpper].made.Oriented(TopAbs_REVERSED));

@@ -8,6 +8,8 @@
 #include <gp_Lin.hxx>
 #include <gp_Pln.hxx>
 
+#include "Maths/Exactness.h"
+
 namespace offsets {
 
 int TurnsAround(const Face& iFace, gp_Pnt2d iPlace, double& ioMargin) {
@@ -56,7 +58,7 @@ static int CountCells(const Face& iFace, const std::array<gp_Pnt2d, 2>& iRange, 
       iFace.moved->D1(std::lerp(iRange[0].X(), iRange[1].X(), shares[0]),
                       std::lerp(iRange[0].Y(), iRange[1].Y(), shares[1]), point, u, v);
       const gp_Vec normal = u.Crossed(v);
-      if (normal.Magnitude() < 1e-12) return kMost;  // a pole
+      if (normal.Magnitude() < QORNoDirection) return kMost;  // a pole
       if (i) turn += before.Angle(normal);
       before = normal;
     }
@@ -126,7 +128,7 @@ bool Winding::Refine(const Geom_Surface& iSurface, const gp_Lin& iRay, Hit& ioHi
     const double du = lack.Crossed(v) * way / volume, dv = u.Crossed(lack) * way / volume;
     ioHit.place.SetCoord(ioHit.place.X() + du, ioHit.place.Y() + dv);
     ioHit.along -= u.Crossed(v) * lack / volume;
-    if (lack.Magnitude() < 1e-9) return true;
+    if (lack.Magnitude() < QORNoLength) return true;
   }
   return false;
 }

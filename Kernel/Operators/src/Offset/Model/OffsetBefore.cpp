@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace offsets {
@@ -49,7 +50,7 @@ gp_Vec NormalOn(const Model& iModel, const Edge& iEdge, const gp_Pnt& iPoint) {
   for (int face : iEdge.faces)
     if (face >= 0 && IsHeard(iModel, iEdge, face) && !iModel.faces[face].on.IsOnAxis(iPoint))
       normal += iModel.faces[face].on.NormalNear(iPoint);
-  return normal.Magnitude() > 1e-12 ? normal.Normalized() : normal;
+  return normal.Magnitude() > QORNoDirection ? normal.Normalized() : normal;
 }
 
 double SineBetween(const Model& iModel, const Edge& iEdge, double iShare) {

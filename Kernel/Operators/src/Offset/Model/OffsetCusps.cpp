@@ -3,6 +3,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Maths/Exactness.h"
 #include "Offset/Model/OffsetBefore.h"
 
 namespace offsets {
@@ -22,7 +23,7 @@ std::optional<Cusp> CuspAt(const Model& iModel, int iEdge, const gp_Pnt& iPlace)
     for (const Use& use : loop)
       if (use.edge == iEdge && !use.forward) along.Reverse();
   const gp_Vec into = normal.Crossed(along);  // both faces
-  if (into.Magnitude() < 1e-12) return {};
+  if (into.Magnitude() < QORNoDirection) return {};
 
   gp_Pnt middle;
   auto widthAt = [&](double way) {  // negative where matter lies between the faces

@@ -11,6 +11,7 @@
 #include <gp_Lin.hxx>
 
 #include "Ground/EdgeFitting.h"
+#include "Maths/Exactness.h"
 
 namespace offsets {
 
@@ -33,7 +34,7 @@ auto EndSlope(const std::vector<Point>& iPoints, double iStep, bool iLast) {
 bool IsStraight(const std::vector<gp_Pnt>& iPoints) {
   constexpr double kRough = 1e-5;
   const gp_Vec chord(iPoints.front(), iPoints.back());
-  if (chord.Magnitude() < 1e-9) return false;
+  if (chord.Magnitude() < QORNoLength) return false;
   const gp_Lin line(iPoints.front(), chord);
   return std::all_of(iPoints.begin(), iPoints.end(), [&](const gp_Pnt& p) { return line.Distance(p) < kRough; });
 }
@@ -42,7 +43,7 @@ bool IsStraight(const std::vector<gp_Pnt>& iPoints) {
 
 void FitCurve(const std::vector<gp_Pnt>& iPoints, Edge& ioEdge) {
   const int n = iPoints.size();
-  if (iPoints[0].Distance(iPoints[n - 1]) < 1e-9 && iPoints[0].Distance(iPoints[n / 2]) < 1e-6) {  // a point
+  if (iPoints[0].Distance(iPoints[n - 1]) < QORNoLength && iPoints[0].Distance(iPoints[n / 2]) < 1e-6) {  // a point
     ioEdge.curve = new Geom_Line(iPoints[0], gp::DX());
     ioEdge.start = 0, ioEdge.end = 1e-7;
     return;

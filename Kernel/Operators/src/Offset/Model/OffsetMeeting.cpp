@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Maths/Exactness.h"
 #include "Offset/Model/OffsetBefore.h"
 #include "Offset/Model/OffsetCusps.h"
 #include "Offset/Surface/OffsetLeastSquares.h"
@@ -28,7 +29,7 @@ double RiseAbove(const Model& iModel, const std::set<int>& iFaces, gp_Pnt& ioPoi
     normal += on.Normal(place);
     others.push_back(&on);
   }
-  if (others.size() < 2 || normal.Magnitude() < 1e-9) return HUGE_VAL;
+  if (others.size() < 2 || normal.Magnitude() < QORNoLength) return HUGE_VAL;
   ioPoint.Translate(normal.Normalized() * distance);
   double gap = 0;
   for (const Carrier* on : others) {
@@ -66,7 +67,7 @@ bool StepAlong(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& 
       continue;
     const gp_Vec towards(ioPoint, edge.guide->Value(0.5 * (edge.first + edge.last)));
     for (const bool last : {false, true})
-      if (iModel.End(i, last) == iVertex && towards.Magnitude() > 1e-9) side += towards.Normalized() * along;
+      if (iModel.End(i, last) == iVertex && towards.Magnitude() > QORNoLength) side += towards.Normalized() * along;
   }
   if (std::abs(side) < 0.1) return false;
   ioPoint.Translate(along * (side > 0 ? iModel.distance : -iModel.distance));
@@ -104,7 +105,7 @@ double Approach(const Model& iModel, const Corner& iCorner, int iVertex, double 
       gp_Pnt foot;
       gp_Vec along;
       iModel.edges[edge].guide->D1(feet[edge] = FootOnGuide(iModel.edges[edge], ioPoint, feet[edge]), foot, along);
-      if (along.Magnitude() < 1e-12) continue;
+      if (along.Magnitude() < QORNoDirection) continue;
       gp_Vec aside = along.Normalized().Crossed(NormalOn(iModel, iModel.edges[edge], foot));
       (IsInPlane(iModel, edge) ? borders : planes).push_back({aside, -(gp_Vec(foot, ioPoint) * aside)});
     }

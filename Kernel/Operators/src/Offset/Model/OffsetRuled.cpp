@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Maths/Exactness.h"
+
 namespace offsets {
 
 namespace {
@@ -74,7 +76,7 @@ Handle(Geom_Surface) RuledAlong(const Edge& iEdge, const Strip& iStrip) {
     for (const int side : {0, 1}) {
       const gp_Vec aside = across.Normalized() * ((side ? 1 : -1) * iStrip.reach);
       sides[side].push_back(place.Translated(out * iStrip.height + aside));
-      flat &= plane.Distance(sides[side].back()) < 1e-7;
+      flat &= plane.Distance(sides[side].back()) < QORSamePlace;
     }
   }
   if (flat) return new Geom_Plane(plane);

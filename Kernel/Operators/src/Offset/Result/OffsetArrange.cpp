@@ -25,6 +25,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Ground/TornBorders.h"
 #include "Join/CellUnion.h"
+#include "Maths/Exactness.h"
 #include "Offset/Cells/OffsetBuild.h"
 #include "Offset/Cells/OffsetWinding.h"
 #include "Offset/Near/NearPairs.h"
@@ -175,7 +176,7 @@ TopoDS_Face Ground(const Face& iFace, double iMargin, const Margins& iMargins = 
   };
   widen(u0, u1, du, iFace.moved->IsUPeriodic(), a0, a1, 0);
   widen(v0, v1, dv, iFace.moved->IsVPeriodic(), b0, b1, 2);
-  return BRepBuilderAPI_MakeFace(iFace.moved, u0, u1, v0, v1, 1e-7).Face();
+  return BRepBuilderAPI_MakeFace(iFace.moved, u0, u1, v0, v1, QORSamePlace).Face();
 }
 
 // A face that crosses itself: the pieces into which its own edges cut its surface, where its outline goes round them.

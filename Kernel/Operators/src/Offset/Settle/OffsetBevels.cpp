@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "Maths/Exactness.h"
 #include "Offset/Model/OffsetBefore.h"
 #include "Offset/Model/OffsetCusps.h"
 #include "Offset/Model/OffsetMeeting.h"
@@ -107,7 +108,7 @@ double BendAt(const Model& iModel, int iEdge, int iFace) {
   for (const Loop& loop : iModel.faces[iFace].loops)
     for (const Use& use : loop)
       if (use.edge == iEdge && !use.forward) beyond.Reverse();
-  if (beyond.Magnitude() < 1e-12) return 0;
+  if (beyond.Magnitude() < QORNoDirection) return 0;
   beyond = beyond.Normalized() * (kStep * iModel.distance);
   const gp_Vec turn = on.NormalNear(place.Translated(beyond)) - normal;
   return -(turn * beyond) * on.distance / (beyond * beyond);

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Model/OffsetMeeting.h"
 #include "Offset/Model/OffsetTopology.h"
@@ -23,7 +24,7 @@ struct Side {
     if (edge.pole || edge.opens || edge.faces[1] < 0) return;
     const bool last = use.forward != iLeaves;
     edge.guide->D1(last ? edge.last : edge.first, end, way);
-    if (way.Magnitude() < 1e-12) return;
+    if (way.Magnitude() < QORNoDirection) return;
     const double step = std::min(iModel.distance / way.Magnitude(), 0.5 * (edge.last - edge.first));
     farther = gp_Vec(end, edge.guide->Value(last ? edge.last - step : edge.first + step));
     way = way.Normalized() * (last ? -1 : 1);

@@ -3,6 +3,7 @@
 #include <Geom_Line.hxx>
 #include <Geom_Plane.hxx>
 
+#include "Maths/Exactness.h"
 #include "Offset/Model/OffsetMeeting.h"
 #include "Offset/Settle/OffsetCorners.h"
 
@@ -36,7 +37,7 @@ bool AddShim(Model& ioModel, int iEdge, int iVertex) {
   const gp_Vec up =
       (ioModel.faces[first].on.NormalNear(missed) + ioModel.faces[second].on.NormalNear(missed)).Normalized();
   const gp_Vec across = up.Crossed(gp_Vec(met, missed));
-  if (across.Magnitude() < 1e-9) return false;
+  if (across.Magnitude() < QORNoLength) return false;
   auto rise = [&](int face) {  // to the wall, from the vertex
     gp_Vec normal;
     gp_Pnt2d foot = ioModel.faces[face].on.Locate(missed);

@@ -29,6 +29,7 @@
 #include "Ground/FaceBounds.h"
 #include "Ground/LeanSpline.h"
 #include "Ground/SurfaceRecognition.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Surface/OffsetProlong.h"
 
@@ -496,7 +497,7 @@ double Carrier::BendAlong(bool iInU) const {
     gp_Vec u, v;
     on.D1(iInU ? std::lerp(_u0, _u1, share) : middle.X(), iInU ? middle.Y() : std::lerp(_v0, _v1, share), point, u, v);
     const gp_Vec& way = iInU ? u : v;
-    if (way.Magnitude() < 1e-12) continue;
+    if (way.Magnitude() < QORNoDirection) continue;
     if (last.Magnitude() > 0) bend += last.Angle(way);
     last = way;
   }
@@ -533,7 +534,7 @@ double Carrier::WidthLeft(bool iInU, double iLine) const {
     gp_Vec u, v, uu, vv, uv;
     surface->D2(place.X(), place.Y(), point, u, v, uu, vv, uv);
     const gp_Vec &across = iInU ? u : v, &bend = iInU ? uu : vv;
-    if (across.Magnitude() < 1e-9) continue;
+    if (across.Magnitude() < QORNoLength) continue;
     widths.push_back({across.Magnitude(), 1 - distance * (Normal(place) * bend) / (across * across)});
     widest = std::max(widest, across.Magnitude());
   }

@@ -12,6 +12,7 @@
 #include <cmath>
 
 #include "Geometry/OcctBoxes.h"
+#include "Maths/Exactness.h"
 
 namespace offsets {
 
@@ -65,7 +66,7 @@ std::optional<Foot> FaceFeet::Find(const gp_Pnt& iPoint, double iMost) const {
   const double distance = point.Distance(iPoint);
   if (distance >= iMost) return {};
   if (const std::optional<Foot> foot = FindOnBorder(iPoint, std::min(iMost, distance + kOn))) return foot;
-  if (!_inside) _inside = std::make_unique<BRepTopAdaptor_FClass2d>(_face, 1e-7);
+  if (!_inside) _inside = std::make_unique<BRepTopAdaptor_FClass2d>(_face, QORSamePlace);
   if (_inside->Perform({u, v}) == TopAbs_IN) return Foot{distance, point, _face, gp_Pnt2d(u, v)};
   return FindOnBorder(iPoint, iMost);
 }

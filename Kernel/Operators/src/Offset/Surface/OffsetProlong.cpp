@@ -19,6 +19,7 @@
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
 #include "Ground/GeometryBytes.h"
+#include "Maths/Exactness.h"
 
 namespace offsets {
 
@@ -109,7 +110,7 @@ Bend BendBetween(const Geom_Surface& iSurface, double iFrom, double iTo, bool iI
                   uv);
       const gp_Vec &way = iInU ? u : v, &turn = iInU ? uu : vv;
       const double length = way.Magnitude();
-      if (length < 1e-9) continue;
+      if (length < QORNoLength) continue;
       const double tightness = (way ^ turn).Magnitude() / (length * length * length);
       if (!i) first = way, bend.atFirst = std::max(bend.atFirst, tightness);
       bend.tightest = std::max(bend.tightest, tightness);

@@ -16,6 +16,7 @@
 #include <set>
 
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Offset/Variable/VarSkin.h"
 #include "Offset/Variable/VarSpline.h"
 #include "Topology/JournalList.h"
@@ -360,10 +361,10 @@ bool MakeEdge(const Skin& iSkin, std::vector<Corner>& ioCorners, Border& ioBorde
   if (ioBorder.isPole)
     builder.MakeEdge(ioBorder.made), builder.Degenerated(ioBorder.made, true);
   else
-    builder.MakeEdge(ioBorder.made, ioBorder.after, 1e-7);
+    builder.MakeEdge(ioBorder.made, ioBorder.after, QORSamePlace);
   for (const Border::Use& use : ioBorder.uses) {
     const Handle(Geom_Surface)& surface = iSkin.patches[use.patch].made;
-    builder.UpdateEdge(ioBorder.made, use.made, surface, TopLoc_Location(), 1e-7);
+    builder.UpdateEdge(ioBorder.made, use.made, surface, TopLoc_Location(), QORSamePlace);
     if (!ioBorder.isPole) gap = std::max(gap, GapOf(ioBorder, use, surface));
   }
   double tolerance = 1.3 * gap + 1e-7;
@@ -422,7 +423,7 @@ TopoDS_Wire MakeLoop(const Skin& iSkin, const std::vector<Line>& iLoop) {
 TopoDS_Face MakeFace(const Patch& iPatch, const Skin& iSkin, const TopTools_IndexedMapOfShape& iEdges) {
   const BRep_Builder builder;
   TopoDS_Face face;
-  builder.MakeFace(face, iPatch.made, 1e-7);
+  builder.MakeFace(face, iPatch.made, QORSamePlace);
   if (!iPatch.outline.empty()) {
     builder.Add(face, MakeLoop(iSkin, iPatch.outline));
     return face;
@@ -571,7 +572,7 @@ Faults MakeShape(Skin& ioSkin, QORShapeOutcome& oOutcome) {
       unsound{{}, "These faces come out unsound"};
   Faults faults;
   TopTools_IndexedMapOfShape edges;
-  for (Corner& corner : ioSkin.corners) builder.MakeVertex(corner.made, ToPoint(corner.to), 1e-7);
+  for (Corner& corner : ioSkin.corners) builder.MakeVertex(corner.made, ToPoint(corner.to), QORSamePlace);
   for (Border& border : ioSkin.borders) {
     if (!border.old.IsNull()) edges.Add(border.old);
     if (border.uses.empty()) continue;

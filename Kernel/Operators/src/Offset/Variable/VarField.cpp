@@ -9,6 +9,7 @@
 #include <map>
 #include <utility>
 
+#include "Maths/Exactness.h"
 #include "Offset/Variable/VarSkin.h"
 
 namespace varoffset {
@@ -326,7 +327,7 @@ class FieldSolver {
     gp_Pnt point;
     gp_Vec tangent;
     iBorder.before->D1(iAt, point, tangent);
-    if (tangent.Magnitude() < 1e-12) return Vector::Zero();
+    if (tangent.Magnitude() < QORNoDirection) return Vector::Zero();
     const gp_Pnt2d place = iBorder.uses[0].curve->Value(iAt);
     return ToVector(tangent.XYZ())
         .normalized()
