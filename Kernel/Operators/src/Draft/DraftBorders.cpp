@@ -21,39 +21,40 @@ std::array<int, 2> Borders::FacesAt(int iEdge) const {
   return Follows(b) || (!Follows(a) && IsTurned(b)) ? std::array{b, a} : std::array{a, b};
 }
 
-Border Borders::BorderAt(int iEdge, Border::Kind iKind) const {
+MovedBorder Borders::BorderAt(int iEdge, MovedBorder::Kind iKind) const {
   const auto [a, b] = FacesAt(iEdge);
   return {iKind, SheetOf(a), SheetOf(b)};
 }
 
-Border Borders::BorderOf(int iEdge) const {
+MovedBorder Borders::BorderOf(int iEdge) const {
   const offsets::Edge& edge = solid.edges[iEdge];
   if (edge.pole || !(Changes(edge.faces[0]) || Changes(edge.faces[1]))) return {};
   if (edge.faces[1] < 0) {
     if (edge.opens) return {};
     const double middle = 0.5 * (edge.first + edge.last);
-    return {Border::AtStep, SheetOf(edge.faces[0]), PlaneAt(edge.guide->Value(middle), AsideAt(iEdge, middle))};
+    return {MovedBorder::AtStep, SheetOf(edge.faces[0]), PlaneAt(edge.guide->Value(middle), AsideAt(iEdge, middle))};
   }
   const auto [a, b] = FacesAt(iEdge);
   // Parts of a wall whose lines go on smoothly into each other touch below the place where these meet.
   if (_parts.count(iEdge) && IsTurned(a) && IsTurned(b)) {
     const gp_Pnt top = edge.guide->Value(edge.first);
     const gp_Vec one = solid.faces[a].on.NormalNear(top), other = solid.faces[b].on.NormalNear(top);
-    if (one.Crossed(other).Magnitude() < 1e-3) return {Border::AlongNormal, SheetOf(a), PlaneAt(top, one.Crossed(_up))};
+    if (one.Crossed(other).Magnitude() < 1e-3)
+      return {MovedBorder::AlongNormal, SheetOf(a), PlaneAt(top, one.Crossed(_up))};
   }
   const bool hasCrease = IsTurned(a) && !Changes(b) && ChainAt(a).creases;
-  if (!edge.smooth || hasCrease) return BorderAt(iEdge, IsHinge(iEdge) ? Border::Hinge : Border::Crosses);
+  if (!edge.smooth || hasCrease) return BorderAt(iEdge, IsHinge(iEdge) ? MovedBorder::Hinge : MovedBorder::Crosses);
   return BorderOfTouching(iEdge);
 }
 
 /// Surfaces that touch along a border cross nowhere: a plane or an upright surface takes the place of one of them. Some
 /// kinds of faces tell which; this is for all others.
-Border Borders::BorderOfTouching(int iEdge) const {
+MovedBorder Borders::BorderOfTouching(int iEdge) const {
   const auto [a, b] = FacesAt(iEdge);
   const auto rests = [&](int face) { return solid.faces[face].on.surface == _old[face]->surface; };
   if (Changes(a) && Changes(b) && rests(a) && rests(b)) return {};
-  if (const std::optional<Border> border = EndOfKind(iEdge)) return *border;
-  if (IsTurned(a) && IsTurned(b) && SenseOf(a) != SenseOf(b)) return BorderAt(iEdge, Border::Torn);
+  if (const std::optional<MovedBorder> border = EndOfKind(iEdge)) return *border;
+  if (IsTurned(a) && IsTurned(b) && SenseOf(a) != SenseOf(b)) return BorderAt(iEdge, MovedBorder::Torn);
   gp_Pnt middle;
   gp_Vec along;
   const offsets::Edge& edge = solid.edges[iEdge];
@@ -64,52 +65,54 @@ Border Borders::BorderOfTouching(int iEdge) const {
       isChamfer(a) || isChamfer(b) ? Changes(a) && Changes(b) : IsTurned(a) == IsTurned(b) && Follows(a) == Follows(b);
   if (changeAlike && IsTurned(a) && IsTurned(b) && (LeansUnevenly(a) || LeansUnevenly(b)))
     if (const Sheet plane = PlaneOfTouch(iEdge, LeansUnevenly(a) ? a : b))
-      return {Border::AlongNormal, SheetOf(a), plane};
-  if (changeAlike && aside.Magnitude() > 1e-9) return {Border::AlongNormal, SheetOf(a), PlaneAt(middle, aside)};
-  if (Follows(a)) return BorderAt(iEdge, Border::Torn);
-  return BorderAt(iEdge, HangsFrom(iEdge, a, b) ? Border::Crosses : Border::OutOfRound);
+      return {MovedBorder::AlongNormal, SheetOf(a), plane};
+  if (changeAlike && aside.Magnitude() > 1e-9) return {MovedBorder::AlongNormal, SheetOf(a), PlaneAt(middle, aside)};
+  if (Follows(a)) return BorderAt(iEdge, MovedBorder::Torn);
+  return BorderAt(iEdge, HangsFrom(iEdge, a, b) ? MovedBorder::Crosses : MovedBorder::OutOfRound);
 }
 
 /// At its wall, and on its level face.
-std::optional<Border> Borders::EndOfRound(int iEdge, int iRound, int iOther) const {
+std::optional<MovedBorder> Borders::EndOfRound(int iEdge, int iRound, int iOther) const {
   const Role& role = _roles[iRound];
   if (IsTurned(iOther)) {
     const gp_Pnt middle = MiddleOf(iEdge);
     const double height = role.level - RiseOf(role) + role.bulge * role.radius * _sin * SenseOf(iOther);
-    return Border{Border::ToRound, SheetOf(iOther), PlaneAt(middle.Translated(_up * (height - HeightOf(middle))), _up)};
+    return MovedBorder{MovedBorder::ToRound, SheetOf(iOther),
+                       PlaneAt(middle.Translated(_up * (height - HeightOf(middle))), _up)};
   }
-  if (role.onto == iOther) return Border{Border::OfRound, SheetOf(iOther), role.upright};
+  if (role.onto == iOther) return MovedBorder{MovedBorder::OfRound, SheetOf(iOther), role.upright};
   return {};
 }
 
 /// Where the walls beside it touch it.
-std::optional<Border> Borders::EndOfLeaningRound(int, int iRound, int iOther) const {
+std::optional<MovedBorder> Borders::EndOfLeaningRound(int, int iRound, int iOther) const {
   const std::array<int, 2>& between = _roles[iRound].between;
   if (between[0] < 0 || (iOther != between[0] && iOther != between[1])) return {};
   const gp_Ax1 axis = LeaningAxis(iRound);
-  return Border{Border::AlongNormal, SheetOf(iOther),
-                PlaneAt(axis.Location(), gp_Vec(axis.Direction()).Crossed(solid.faces[iOther].on.Normal({0, 0})))};
+  return MovedBorder{MovedBorder::AlongNormal, SheetOf(iOther),
+                     PlaneAt(axis.Location(), gp_Vec(axis.Direction()).Crossed(solid.faces[iOther].on.Normal({0, 0})))};
 }
 
 /// Square to the rounds that meet in it.
-std::optional<Border> Borders::EndOfBall(int iEdge, int iBall, int iOther) const {
+std::optional<MovedBorder> Borders::EndOfBall(int iEdge, int iBall, int iOther) const {
   const GeomAdaptor_Surface round(solid.faces[iOther].on.surface);
-  if (round.GetType() != GeomAbs_Cylinder) return BorderAt(iEdge, Border::Torn);
-  return Border{Border::AlongNormal, SheetOf(iBall), PlaneAt(CentreOf(iBall), round.Cylinder().Axis().Direction())};
+  if (round.GetType() != GeomAbs_Cylinder) return BorderAt(iEdge, MovedBorder::Torn);
+  return MovedBorder{MovedBorder::AlongNormal, SheetOf(iBall),
+                     PlaneAt(CentreOf(iBall), round.Cylinder().Axis().Direction())};
 }
 
 /// Of a face that rolled, or of a ball that three faces hold.
-std::optional<Border> Borders::EndOfRolled(int iEdge, int, int) const {
+std::optional<MovedBorder> Borders::EndOfRolled(int iEdge, int, int) const {
   const auto [a, b] = solid.edges[iEdge].faces;
   for (const auto& [one, other] : {std::pair{a, b}, {b, a}}) {
     const Role& role = _roles[one];
     if (!Changes(one) || role.isBevel || !role.isRolled) continue;
     for (const int side : {0, 1})
       if (LieOnOneSurface(role.sides[side], other))
-        return Border{Border::AlongNormal, SheetOf(other), role.fences[side]};
+        return MovedBorder{MovedBorder::AlongNormal, SheetOf(other), role.fences[side]};
   }
-  if (!Changes(a) || !Changes(b)) return Border{Border::Torn, SheetOf(a), SheetOf(b)};
-  return Border{Border::AlongNormal, SheetOf(_roles[a].isBall ? a : b), SectionAt(iEdge), true};
+  if (!Changes(a) || !Changes(b)) return MovedBorder{MovedBorder::Torn, SheetOf(a), SheetOf(b)};
+  return MovedBorder{MovedBorder::AlongNormal, SheetOf(_roles[a].isBall ? a : b), SectionAt(iEdge), true};
 }
 
 /// The plane in which one round goes over into the next one, or into a ball.
@@ -139,8 +142,9 @@ Sheet Borders::SectionAt(int iEdge) const {
         const bool parts = (isOnly(sides, others, left) && isOnly(others, sides, right)) ||
                            (isOnly(others, sides, left) && isOnly(sides, others, right));
         if (edge == iEdge || !parts || !solid.edges[edge].smooth) continue;
-        const Border border = BorderOf(edge);
-        if (border.kind != Border::AlongNormal && border.kind != Border::ToRound && border.kind != Border::OfRound)
+        const MovedBorder border = BorderOf(edge);
+        if (border.kind != MovedBorder::AlongNormal && border.kind != MovedBorder::ToRound &&
+            border.kind != MovedBorder::OfRound)
           continue;
         gp_Pnt end;
         gp_Vec along;

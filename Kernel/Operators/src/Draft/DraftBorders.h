@@ -5,7 +5,7 @@
 namespace drafts {
 
 /// Between which surfaces a border runs.
-struct Border {
+struct MovedBorder {
   enum Kind {
     Stays,        // both faces do
     Crosses,      // where both surfaces cross
@@ -24,11 +24,11 @@ struct Border {
 /// What is done with each kind of face: the surface that it gets, and where that ends at those of its neighbours.
 class Borders : public Surfaces {
  protected:
-  explicit Borders(const Walls& iWalls) : Surfaces(iWalls) {}
-  static Walls Read(const TopoDS_Shape& iSolid, const Terms& iTerms);
+  explicit Borders(const Roles& iRoles) : Surfaces(iRoles) {}
+  static Roles Read(const TopoDS_Shape& iSolid, const Terms& iTerms);
 
   Sheet SurfaceOf(int iFace);
-  Border BorderOf(int iEdge) const;
+  MovedBorder BorderOf(int iEdge) const;
   double DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const;
   gp_Vec WayOf(int iFace, const gp_Pnt& iPoint) const;
   gp_Vec AsideAt(int iEdge, double iPlace) const;
@@ -40,8 +40,8 @@ class Borders : public Surfaces {
   const FaceKind* KindOf(int iFace) const;
   Sheet SurfaceAbove(int iWall) { return SurfaceOf(_roles[iWall].above); }
   std::array<int, 2> FacesAt(int iEdge) const;
-  Border BorderAt(int iEdge, Border::Kind iKind) const;
-  Border BorderOfTouching(int iEdge) const;
+  MovedBorder BorderAt(int iEdge, MovedBorder::Kind iKind) const;
+  MovedBorder BorderOfTouching(int iEdge) const;
   Sheet SheetOf(int iFace) const { return std::make_shared<Carrier>(solid.faces[iFace].on); }
   Sheet SectionAt(int iEdge) const;
   Sheet PlaneOfTouch(int iEdge, int iWall) const;
@@ -51,11 +51,11 @@ class Borders : public Surfaces {
   double BendIn(int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const;
 
   // Where some kinds end at a face that they touch.
-  std::optional<Border> EndOfKind(int iEdge) const;
-  std::optional<Border> EndOfRound(int iEdge, int iRound, int iOther) const;
-  std::optional<Border> EndOfLeaningRound(int iEdge, int iRound, int iOther) const;
-  std::optional<Border> EndOfBall(int iEdge, int iBall, int iOther) const;
-  std::optional<Border> EndOfRolled(int iEdge, int iRound, int iOther) const;
+  std::optional<MovedBorder> EndOfKind(int iEdge) const;
+  std::optional<MovedBorder> EndOfRound(int iEdge, int iRound, int iOther) const;
+  std::optional<MovedBorder> EndOfLeaningRound(int iEdge, int iRound, int iOther) const;
+  std::optional<MovedBorder> EndOfBall(int iEdge, int iBall, int iOther) const;
+  std::optional<MovedBorder> EndOfRolled(int iEdge, int iRound, int iOther) const;
 };
 
 }  // namespace drafts

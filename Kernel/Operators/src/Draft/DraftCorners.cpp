@@ -107,7 +107,7 @@ std::optional<Placing::Miss> Placing::Slide(int iVertex, int iAlong, double iRun
     probe(oPlace, normal);
     if (const double slope = std::abs(normal * along) / speed; slope > best) best = slope, steepest = &probe;
   }
-  const auto isHinge = [&](int beside) { return _borders[beside].kind == Border::Hinge; };
+  const auto isHinge = [&](int beside) { return _borders[beside].kind == MovedBorder::Hinge; };
   if (!steepest && std::ranges::any_of(_stars[iVertex].edges, isHinge) && isThere()) return {};
   if (!steepest) return Miss{{around}, "an inclined wall would no longer meet an edge beside it"};
   // Where the surface runs along the edge at its end the first step could lead to another crossing beyond it.
@@ -195,8 +195,8 @@ std::optional<Placing::Miss> Placing::Cross(int iVertex, std::vector<Probe>& ioO
 /// Whether a wall leaves the smooth face beside it somewhere along their border.
 bool Placing::Leaves(int iEdge) const {
   constexpr int kPlaces = 4;
-  if (_borders[iEdge].kind == Border::Torn) return true;
-  if (_borders[iEdge].kind != Border::OutOfRound) return false;
+  if (_borders[iEdge].kind == MovedBorder::Torn) return true;
+  if (_borders[iEdge].kind != MovedBorder::OutOfRound) return false;
   const offsets::Edge& edge = solid.edges[iEdge];
   const int wall = edge.faces[!IsTurned(edge.faces[0])], other = edge.faces[IsTurned(edge.faces[0])];
   for (int i = 0; i <= kPlaces; i++) {
@@ -258,7 +258,7 @@ std::optional<Placing::Miss> Placing::Place(int iVertex) {
   const Star& star = _stars[iVertex];
   const gp_Pnt from = solid.vertices[iVertex].from;
   if (std::ranges::none_of(star.faces, [&](int face) { return Changes(face); })) return {};
-  if (std::ranges::all_of(star.edges, [&](int edge) { return _borders[edge].kind == Border::Stays; })) return {};
+  if (std::ranges::all_of(star.edges, [&](int edge) { return _borders[edge].kind == MovedBorder::Stays; })) return {};
   const gp_Vec shift = GuessShift(star.faces, from);
   _isMoved[iVertex] = true;
   gp_Pnt place = from.Translated(shift);
@@ -267,22 +267,22 @@ std::optional<Placing::Miss> Placing::Place(int iVertex) {
   int stays = -1;
   double run = 0;
   for (const int e : star.edges) {
-    const Border& border = _borders[e];
-    if (border.kind == Border::Stays) {
+    const MovedBorder& border = _borders[e];
+    if (border.kind == MovedBorder::Stays) {
       if (stays < 0 && !solid.edges[e].opens) stays = e;
       continue;
     }
-    if (border.kind == Border::Torn) {
+    if (border.kind == MovedBorder::Torn) {
       Part(e);
       return Miss{{star.faces}, "a round that goes with an inclined wall would meet one that stays", -1, true};
     }
-    if (border.kind == Border::AtStep) {
+    if (border.kind == MovedBorder::AtStep) {
       on.emplace_back(*border.first);
       planes.push_back(
           PlaneAt(from, AsideAt(e, End(e, false) == iVertex ? solid.edges[e].first : solid.edges[e].last)));
       continue;
     }
-    if (border.kind == Border::OutOfRound) {
+    if (border.kind == MovedBorder::OutOfRound) {
       const auto [first, second] = solid.edges[e].faces;
       const int wall = IsTurned(first) ? first : second, other = wall == first ? second : first;
       const double end = End(e, false) == iVertex ? solid.edges[e].first : solid.edges[e].last;
@@ -352,7 +352,7 @@ bool Placing::SplitCorners(const std::vector<int>& iCorners) {
       _borders.resize(solid.edges.size());
       _along.resize(solid.edges.size());
       const offsets::Edge& edge = solid.edges.back();
-      _borders.back() = {Border::Crosses, std::make_shared<Carrier>(solid.faces[edge.faces[0]].on),
+      _borders.back() = {MovedBorder::Crosses, std::make_shared<Carrier>(solid.faces[edge.faces[0]].on),
                          std::make_shared<Carrier>(solid.faces[edge.faces[1]].on)};
       _isMoved.resize(solid.vertices.size(), true);
     } else {
@@ -457,9 +457,9 @@ bool Placing::PlaceIn(const Region& iRegion, std::vector<int>& oCorners, bool iI
   _borders.resize(solid.edges.size());
   for (size_t e = 0; e < solid.edges.size(); e++) try {
       if (!solid.edges[e].alive || !iRegion.edges[e]) continue;
-      const Border border = BorderOf(e);
+      const MovedBorder border = BorderOf(e);
       // Of a round that would vanish nobody knows where it stands, when places are looked for all the same.
-      if (iIsForced && border.kind != Border::Stays && !(border.first && border.second))
+      if (iIsForced && border.kind != MovedBorder::Stays && !(border.first && border.second))
         throw Standard_Failure("no surface");
       _borders[e] = border;
     } catch (const Standard_Failure& failure) {
@@ -518,7 +518,7 @@ void Placing::InclineAnyway() {
   std::vector<int> corners;
   PlaceIn(All(), corners, true);
   for (size_t e = 0; e < solid.edges.size(); e++) try {
-      if (solid.edges[e].alive && !solid.edges[e].pole && _borders[e].kind != Border::Stays) Trace(int(e));
+      if (solid.edges[e].alive && !solid.edges[e].pole && _borders[e].kind != MovedBorder::Stays) Trace(int(e));
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);  // it is shown where it was
     }

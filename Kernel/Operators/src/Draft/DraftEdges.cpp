@@ -97,7 +97,7 @@ std::optional<Placing::Miss> Placing::Shorten(int iEdge) {
 /// Points where both surfaces of a border cross, in planes across the old one.
 Traced Placing::Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) const {
   const offsets::Edge& edge = solid.edges[iEdge];
-  const Border& border = _borders[iEdge];
+  const MovedBorder& border = _borders[iEdge];
   const gp_Pnt start = solid.vertices[End(iEdge, false)].to, end = solid.vertices[End(iEdge, true)].to;
   const gp_Vec startShift(edge.guide->Value(edge.first), start), endShift(edge.guide->Value(edge.last), end);
   const int wall = IsTurned(edge.faces[0]) ? edge.faces[0] : edge.faces[1];
@@ -113,7 +113,7 @@ Traced Placing::Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) cons
     const gp_Vec shift = startShift * (1 - share) + endShift * share;
     const gp_Pnt base = from.Translated(along * (shift * along));
     gp_Pnt point = from.Translated(shift);
-    if (border.kind == Border::OutOfRound) {
+    if (border.kind == MovedBorder::OutOfRound) {
       const gp_Vec into = Across(iEdge, other, place);
       const double depth = DepthIn(wall, other, from, into);
       if (depth < 0) return Traced::Leaves;
@@ -122,12 +122,12 @@ Traced Placing::Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) cons
       point.Translate(normals[0] * -height);
     }
     bool isFound = false;
-    const gp_Vec aside = border.kind == Border::AtStep ? AsideAt(iEdge, place) : gp_Vec();
+    const gp_Vec aside = border.kind == MovedBorder::AtStep ? AsideAt(iEdge, place) : gp_Vec();
     const gp_Pnt start = point;
     for (int round = 0; round < kSteps && !isFound; round++) {
       const double one = first(point, normals[0]);
-      const double two = border.kind == Border::AtStep ? gp_Vec(start, point) * aside : second(point, normals[1]);
-      if (border.kind == Border::AtStep) normals[1] = aside;
+      const double two = border.kind == MovedBorder::AtStep ? gp_Vec(start, point) * aside : second(point, normals[1]);
+      if (border.kind == MovedBorder::AtStep) normals[1] = aside;
       const double three = gp_Vec(base, point) * along;
       const double space = normals[0] * normals[1].Crossed(along);
       if (std::abs(space) < 1e-9) break;
@@ -150,13 +150,13 @@ Traced Placing::Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) cons
 /// Gives the edge its curve, if it has one.
 Traced Placing::FollowAndFit(int iEdge) {
   offsets::Edge& edge = solid.edges[iEdge];
-  const Border& border = _borders[iEdge];
+  const MovedBorder& border = _borders[iEdge];
   const GeomAbs_CurveType former = GeomAdaptor_Curve(edge.guide).GetType();
   const bool isSimple = border.first->type <= GeomAbs_Torus && border.second->type <= GeomAbs_Torus;
   std::vector<gp_Pnt> points;
   // Most arcs remain arcs, which a few places tell.
-  if (former == GeomAbs_Circle && isSimple && border.kind != Border::OutOfRound && border.kind != Border::AtStep &&
-      Follow(iEdge, kOnLine, points) == Traced::Found) {
+  if (former == GeomAbs_Circle && isSimple && border.kind != MovedBorder::OutOfRound &&
+      border.kind != MovedBorder::AtStep && Follow(iEdge, kOnLine, points) == Traced::Found) {
     FitCurve(points, edge);
     if (GeomAdaptor_Curve(edge.curve).GetType() == GeomAbs_Circle && LiesOn(edge, *border.first) &&
         LiesOn(edge, *border.second))
@@ -166,7 +166,7 @@ Traced Placing::FollowAndFit(int iEdge) {
   // So do those of walls that hang from a curve, where that gets steep.
   const bool hangs =
       std::ranges::any_of(edge.faces, [&](int face) { return IsTurned(face) && _roles[face].line >= 0; });
-  const bool bendsSharply = hangs || (border.kind == Border::OutOfRound && isSimple);
+  const bool bendsSharply = hangs || (border.kind == MovedBorder::OutOfRound && isSimple);
   const int steps = bendsSharply ? kOnRound : former == GeomAbs_Line ? kOnLine : kOnCurve;
   const Traced outcome = Follow(iEdge, steps, points);
   if (outcome == Traced::Found) FitCurve(points, edge);
@@ -176,15 +176,15 @@ Traced Placing::FollowAndFit(int iEdge) {
 /// All that decides on the course of a border.
 Mark Placing::MarkOf(int iEdge) const {
   const offsets::Edge& edge = solid.edges[iEdge];
-  const Border& border = _borders[iEdge];
+  const MovedBorder& border = _borders[iEdge];
   Mark mark;
   mark << *border.first << *border.second << solid.vertices[End(iEdge, false)].to.XYZ()
        << solid.vertices[End(iEdge, true)].to.XYZ() << double(folds);
   mark.Add(*edge.guide, edge.first, edge.last);
   // Beside rounds that are left, and at steps, more than both surfaces counts.
-  if (border.kind == Border::AtStep)
+  if (border.kind == MovedBorder::AtStep)
     mark << WayOf(edge.faces[0], edge.guide->Value(edge.first)).XYZ() << *_old[edge.faces[0]];
-  if (border.kind == Border::OutOfRound) {
+  if (border.kind == MovedBorder::OutOfRound) {
     const bool isFirst = IsTurned(edge.faces[0]);
     const int wall = edge.faces[!isFirst];
     mark << *_old[edge.faces[isFirst]] << _up.XYZ() << _tan * SenseOf(wall) << _roles[wall].tilt << ShiftAt(wall, 0)
@@ -200,11 +200,11 @@ std::optional<Placing::Miss> Placing::Trace(int iEdge) {
     FitCurve({solid.vertices[start].to, solid.vertices[end].to}, edge);
     return {};
   }
-  const Border& border = _borders[iEdge];
-  if (border.kind == Border::Stays && !_isMoved[start] && !_isMoved[end]) return {};
-  if (border.kind == Border::Stays) return Shorten(iEdge);
-  if (border.kind == Border::Hinge) return Shorten(iEdge);
-  if (border.kind != Border::OutOfRound && border.kind != Border::AtStep &&
+  const MovedBorder& border = _borders[iEdge];
+  if (border.kind == MovedBorder::Stays && !_isMoved[start] && !_isMoved[end]) return {};
+  if (border.kind == MovedBorder::Stays) return Shorten(iEdge);
+  if (border.kind == MovedBorder::Hinge) return Shorten(iEdge);
+  if (border.kind != MovedBorder::OutOfRound && border.kind != MovedBorder::AtStep &&
       GeomAdaptor_Curve(edge.guide).GetType() == GeomAbs_Line) {
     const gp_Pnt &from = solid.vertices[start].to, &to = solid.vertices[end].to;
     const bool isNear = from.Distance(solid.vertices[start].from) < kFar * _size &&

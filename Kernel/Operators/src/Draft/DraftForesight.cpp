@@ -121,7 +121,7 @@ void MeasureSteps(offsets::Model& ioSolid) {
 void Model::MeasureBorder(int iEdge) {
   offsets::Edge& edge = solid.edges[iEdge];
   if (edge.curve == edge.guide) return;
-  if (_borders[iEdge].kind == Border::OutOfRound && !_terms.makesBody) return PrintBorder(iEdge);
+  if (_borders[iEdge].kind == MovedBorder::OutOfRound && !_terms.makesBody) return PrintBorder(iEdge);
   if (GeomAdaptor_Curve(edge.curve).GetType() != GeomAbs_BSplineCurve) return;
   const int spans = GeomAdaptor_Curve(edge.curve).NbKnots() - 1;
   for (const int face : edge.faces) {

@@ -11,11 +11,11 @@ namespace drafts {
 /// in this order.
 struct Borders::FaceKind {
   const char* name;
-  bool (*isOne)(const Walls& iIn, const Role& iRole);  // of faces that change
+  bool (*isOne)(const Roles& iIn, const Role& iRole);  // of faces that change
   std::function<void(Reader&)> find;                   // none: with the line before
   std::function<Sheet(Borders&, int iFace)> lay;       // its surface in a try
   /// Where it ends at a face that it touches; none: as BorderOfTouching says.
-  std::function<std::optional<Border>(const Borders&, int iEdge, int iFace, int iOther)> end = {};
+  std::function<std::optional<MovedBorder>(const Borders&, int iEdge, int iFace, int iOther)> end = {};
   bool needsChains = false;  // to be found, it must be known which walls turn together
 };
 
@@ -52,7 +52,7 @@ const Borders::FaceKind Borders::kKinds[] = {
      true},
 };
 
-Walls Borders::Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
+Roles Borders::Read(const TopoDS_Shape& iSolid, const Terms& iTerms) {
   Reader reader(iSolid, iTerms);
   for (const bool areChained : {false, true}) {
     if (areChained) reader.FindChains();
@@ -76,12 +76,12 @@ const Borders::FaceKind* Borders::KindOf(int iFace) const {
 Sheet Borders::SurfaceOf(int iFace) { return KindOf(iFace)->lay(*this, iFace); }
 
 /// The later kind of both faces tells first.
-std::optional<Border> Borders::EndOfKind(int iEdge) const {
+std::optional<MovedBorder> Borders::EndOfKind(int iEdge) const {
   auto [one, other] = FacesAt(iEdge);
   if (KindOf(other) > KindOf(one)) std::swap(one, other);
   for (int side = 0; side < 2; side++, std::swap(one, other))
     if (const FaceKind* const kind = KindOf(one); kind && kind->end)
-      if (const std::optional<Border> border = kind->end(*this, iEdge, one, other)) return border;
+      if (const std::optional<MovedBorder> border = kind->end(*this, iEdge, one, other)) return border;
   return {};
 }
 

@@ -27,7 +27,7 @@ class Heights {
     gp_Vec along;
     for (size_t chain = 0; chain < iModel.chains.size(); chain++) {
       if (!iModel.chains[chain].drafted) continue;
-      for (const Walls::Crest& crest : iModel.FindCrests(int(chain))) {
+      for (const Roles::Crest& crest : iModel.FindCrests(int(chain))) {
         _crests.push_back(crest);
         _chains.push_back(int(chain));
         _bottom = std::min(_bottom, crest.low), _top = std::max(_top, crest.high);
@@ -43,11 +43,11 @@ class Heights {
   std::vector<double> GetHeights() const {
     constexpr size_t kMost = 12;
     std::vector<std::pair<double, double>> areas;  // of what hangs from a height, less than zero
-    std::vector<const Walls::Crest*> tops;
-    for (const Walls::Crest& crest : _crests)
+    std::vector<const Roles::Crest*> tops;
+    for (const Roles::Crest& crest : _crests)
       if (crest.isTop) tops.push_back(&crest);
-    std::ranges::sort(tops, std::greater(), &Walls::Crest::high);
-    for (const Walls::Crest* top : tops) {
+    std::ranges::sort(tops, std::greater(), &Roles::Crest::high);
+    for (const Roles::Crest* top : tops) {
       if (areas.empty() || (areas.back().second - top->high) * _slope > 10 * QORResolution)
         areas.push_back({0, top->high});
       areas.back().first -= top->length * (top->high - top->low);
@@ -65,7 +65,7 @@ class Heights {
     if (!isNew) return found->second;
     const double room = 2 * (_top - _bottom) * _slope + 20 * QORResolution, above = iHeight + QORResolution;
     std::vector<Plot> plots;
-    for (const Walls::Crest& crest : _crests) {
+    for (const Roles::Crest& crest : _crests) {
       if (!crest.isWall && crest.low < above) continue;  // a round on top of a wall
       bool goesOn = false;
       for (size_t i = 1; i < crest.points.size(); i++) {
@@ -83,7 +83,7 @@ class Heights {
   /// How much matter lies outside the lines from which walls ought to hang, when they hang from these heights.
   double Excess(const std::vector<double>& iLevels) const {
     double excess = 0;
-    for (const Walls::Crest& crest : _crests) {
+    for (const Roles::Crest& crest : _crests) {
       if (!crest.isTop) continue;
       double hangs = crest.neutral;
       const gp_Pnt& middle = crest.points[crest.points.size() / 2];
@@ -128,7 +128,7 @@ class Heights {
   const double _slope;
   const gp_Vec _up;
   gp_Ax3 _frame;
-  std::vector<Walls::Crest> _crests;
+  std::vector<Roles::Crest> _crests;
   std::vector<int> _chains;  // of each
   double _bottom = 1e100, _top = -1e100;
   mutable std::map<double, std::vector<Plot>> _plots;  // above the heights asked for

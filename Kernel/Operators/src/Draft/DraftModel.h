@@ -14,7 +14,7 @@
 //   model.Foresee()              DraftForesight.cpp  whether its faces would be sound, for previews and readings
 //   model.Build()                DraftShape.cpp      the shape; cells that nothing has changed stay as they are
 //
-// Each class builds on the one before it, and knows none after it: OldShape, Walls, Surfaces, Borders, Placing, Model.
+// Each class builds on the one before it, and knows none after it: OldShape, Roles, Surfaces, Borders, Placing, Model.
 //
 // Walls that no try can turn are given up by Tries::Leave (DraftTries.h). The ledger of a run names the line that has
 // refused.

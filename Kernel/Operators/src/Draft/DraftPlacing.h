@@ -44,7 +44,7 @@ class Placing : public Borders {
   QORShapes FindKeeping(const std::set<int>& iChains) const;
 
  protected:
-  explicit Placing(const Walls& iWalls) : Borders(iWalls) {}
+  explicit Placing(const Roles& iRoles) : Borders(iRoles) {}
 
   bool Blame(int iFace, const Why& iWhy, int iInTheWay = -1);  // false
   /// Of each of them one of the others is in the way, unless that is known to be another face.
@@ -63,8 +63,8 @@ class Placing : public Borders {
   }
   void StepAlong(int iEdge, bool iIfSquare = true);
 
-  std::vector<Border> _borders;  // of each edge
-  std::vector<char> _isMoved;    // vertices
+  std::vector<MovedBorder> _borders;  // of each edge
+  std::vector<char> _isMoved;         // vertices
 
  private:
   /// Why a corner or a border could not be found, with the faces round each place where that has failed.

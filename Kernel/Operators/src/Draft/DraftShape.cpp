@@ -86,7 +86,7 @@ void Model::FindKept() {
     if (isNew || std::ranges::any_of(_stars[v].faces, [&](int f) { return Changes(f); })) _keepsVertex[v] = false;
   }
   for (size_t e = 0; e < solid.edges.size(); e++)
-    if (_borders[e].kind != Border::Stays || solid.edges[e].origins.empty() || _isCut.count(int(e)) ||
+    if (_borders[e].kind != MovedBorder::Stays || solid.edges[e].origins.empty() || _isCut.count(int(e)) ||
         solid.edges[e].origins[0].ShapeType() != TopAbs_EDGE)
       _keepsEdge[e] = false;
   for (const auto& [first, second] : solid.steps)  // both sides get new vertices, for the step between them
@@ -298,7 +298,7 @@ double Model::MostGapOf(int iEdge) const {
 bool Model::IsTightEdge(int iEdge) const {
   const offsets::Edge& edge = solid.edges[iEdge];
   if (edge.pole) return true;
-  if (_borders[iEdge].kind == Border::Stays &&
+  if (_borders[iEdge].kind == MovedBorder::Stays &&
       edge.curve == edge.guide)  // as good as it was, if it ends in its corners
     return std::ranges::none_of(std::array{false, true}, [&](bool last) {
       const offsets::Vertex& corner = solid.vertices[End(iEdge, last)];

@@ -1,12 +1,12 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include "Draft/Read/DraftWalls.h"
+#include "Draft/Read/DraftRoles.h"
 
 namespace drafts {
 
 /// Walls that are set to turn: the topology from which a try starts, how far each face moves outwards, and the surface
 /// that it gets.
-class Surfaces : public Walls {
+class Surfaces : public Roles {
  public:
   /// From now on the rounds beside those chains that ask for it are rolled anew. To be called first.
   void StartRolling();
@@ -16,7 +16,7 @@ class Surfaces : public Walls {
   void Open(const std::set<int>& iEdges);
 
  protected:
-  explicit Surfaces(const Walls& iWalls) : Walls(iWalls) {}
+  explicit Surfaces(const Roles& iRoles) : Roles(iRoles) {}
 
   // How far faces move (DraftSurfaces.cpp).
   void ShiftPastRounds();

@@ -112,7 +112,7 @@ Sheet AsBall(const Carrier& iSpline) {
 }  // namespace
 
 Reader::Reader(const TopoDS_Shape& iSolid, const Terms& iTerms)
-    : Walls({iSolid, ReadModel(iSolid, iTerms), iTerms.up, std::sqrt(BoxOf(iSolid).SquareExtent())}, iTerms) {}
+    : Roles({iSolid, ReadModel(iSolid, iTerms), iTerms.up, std::sqrt(BoxOf(iSolid).SquareExtent())}, iTerms) {}
 
 void Reader::FindWalls() {
   for (size_t f = 0; f < solid.faces.size(); f++) {

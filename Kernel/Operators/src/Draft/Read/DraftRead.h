@@ -1,12 +1,12 @@
 #pragma once
 // For the kernel's own sources: this header knows OCCT.
-#include "Draft/Read/DraftWalls.h"
+#include "Draft/Read/DraftRoles.h"
 
 namespace drafts {
 
 /// Finds out what each face of a solid has to do with a draft. Each of its steps looks for one kind of face, and knows
 /// those that were found before; kKinds in DraftKinds.cpp has their order.
-class Reader : public Walls {
+class Reader : public Roles {
  public:
   Reader(const TopoDS_Shape& iSolid, const Terms& iTerms);
 
@@ -19,7 +19,7 @@ class Reader : public Walls {
   /// Which walls turn together. What comes from here on asks about that.
   void FindChains();
   void FindOwnLines();
-  using Walls::FindLeans;
+  using Roles::FindLeans;
   void FindRolling();
   void FindHeldBalls();
   void FindBevels();

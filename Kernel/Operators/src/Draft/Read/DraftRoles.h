@@ -86,7 +86,7 @@ struct Role {
 
 /// A solid with what each of its faces has to do with a draft, and which walls turn together. DraftRead.h finds that
 /// out; a search sets in `chains` which of them turn, and how.
-class Walls : public OldShape {
+class Roles : public OldShape {
  public:
   std::vector<Chain> chains;
   bool stacks = false;  // some walls go on behind others, and become one plane with them
@@ -127,7 +127,7 @@ class Walls : public OldShape {
   std::vector<int> FindBeyondLedges(int iChain) const;
 
  protected:
-  Walls(const OldShape& iShape, const Terms& iTerms);
+  Roles(const OldShape& iShape, const Terms& iTerms);
   void FindLeans();
 
   const Chain& ChainAt(int iWall) const { return chains[_roles[iWall].chain]; }
