@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "Draft/DraftBorders.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace drafts {
@@ -66,7 +67,8 @@ MovedBorder Borders::BorderOfTouching(int iEdge) const {
   if (changeAlike && IsTurned(a) && IsTurned(b) && (LeansUnevenly(a) || LeansUnevenly(b)))
     if (const Sheet plane = PlaneOfTouch(iEdge, LeansUnevenly(a) ? a : b))
       return {MovedBorder::AlongNormal, SheetOf(a), plane};
-  if (changeAlike && aside.Magnitude() > 1e-9) return {MovedBorder::AlongNormal, SheetOf(a), PlaneAt(middle, aside)};
+  if (changeAlike && aside.Magnitude() > QORNoLength)
+    return {MovedBorder::AlongNormal, SheetOf(a), PlaneAt(middle, aside)};
   if (Follows(a)) return BorderAt(iEdge, MovedBorder::Torn);
   return BorderAt(iEdge, HangsFrom(iEdge, a, b) ? MovedBorder::Crosses : MovedBorder::OutOfRound);
 }
@@ -268,7 +270,7 @@ double Borders::BendIn(int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) con
 double Borders::DepthIn(int iWall, int iFace, const gp_Pnt& iPoint, const gp_Vec& iInto) const {
   const double shift = ShiftAt(iWall, HeightOf(iPoint)), slope = _tan * SenseOf(iWall) - std::tan(_roles[iWall].tilt);
   const double bend = BendIn(iFace, iPoint, iInto), rise = iInto * _up > 0 ? 1 : -1;
-  if (std::abs(bend) < 1e-7) return std::abs(shift) < 1e-9 ? 0 : -1;
+  if (std::abs(bend) < 1e-7) return std::abs(shift) < QORNoLength ? 0 : -1;
   const double square = slope * slope + 2 * bend * shift;
   if (square < -1e-12) return -1;
   const double root = std::sqrt(std::max(0., square));

@@ -10,6 +10,7 @@
 #include "Base/OcctGuard.h"
 #include "Draft/DraftMemory.h"
 #include "Draft/DraftModel.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace drafts {
@@ -141,7 +142,7 @@ void Model::MeasureBorder(int iEdge) {
 void Model::PrintBorder(int iEdge) try {
   offsets::Edge& edge = solid.edges[iEdge];
   const BRep_Builder make;
-  make.MakeEdge(edge.made, edge.curve, 1e-7);
+  make.MakeEdge(edge.made, edge.curve, QORSamePlace);
   make.Range(edge.made, edge.start, edge.end);
   for (const int face : edge.faces)
     if (face >= 0) AddPCurve(solid.faces[face], StartFace(face, !Changes(face)), edge);
@@ -211,7 +212,7 @@ bool Model::StepsClose() {
 /// The sides of steps, as the solid gets them: few fit between borders that have moved in different ways.
 bool Model::JoinStepsOnly() {
   const BRep_Builder make;
-  for (offsets::Vertex& vertex : solid.vertices) make.MakeVertex(vertex.made, vertex.to, 1e-7);
+  for (offsets::Vertex& vertex : solid.vertices) make.MakeVertex(vertex.made, vertex.to, QORSamePlace);
   for (size_t e = 0; e < solid.edges.size(); e++)
     if (solid.edges[e].alive && solid.edges[e].opens) BuildOwnEdge(int(e));
   for (const auto& [first, second] : solid.steps)

@@ -11,6 +11,7 @@
 #include "Draft/DraftMemory.h"
 #include "Draft/DraftSurfaces.h"
 #include "Maths/Constants.h"
+#include "Maths/Exactness.h"
 
 namespace drafts {
 
@@ -95,7 +96,7 @@ std::optional<gp_Vec> Surfaces::WayOfSides(const Role& iRole) const {
   gp_Vec way;
   for (int i = 0; i < kRounds; i++) {
     const gp_Vec next = other->Nearest(one->Nearest(way));
-    if ((next - one->Nearest(next)).Magnitude() < 1e-9) return next;
+    if ((next - one->Nearest(next)).Magnitude() < QORNoLength) return next;
     way = next;
   }
   return {};
@@ -121,7 +122,7 @@ Sheet Surfaces::SlidWithSides(int iRound, const gp_Vec& iWay) {
     }
     role.fences[side] = std::make_shared<Carrier>(Ruled(low, high, places, 2 * width), 1);
   }
-  if (iWay.Magnitude() < 1e-9) return _old[iRound];
+  if (iWay.Magnitude() < QORNoLength) return _old[iRound];
   const Handle(Geom_Surface) moved = Handle(Geom_Surface)::DownCast(_old[iRound]->surface->Translated(iWay));
   return std::make_shared<Carrier>(_old[iRound]->On(moved));
 }
@@ -157,7 +158,7 @@ Sheet Surfaces::RolledAnew(int iRound) {
     gp_Pnt start;
     gp_Vec along;
     GoAlong(*rim.guide, place, start, along);
-    if (along.Magnitude() < 1e-12) throw Standard_Failure("a round whose border stands still");
+    if (along.Magnitude() < QORNoDirection) throw Standard_Failure("a round whose border stands still");
     start.Translate(Outward(iRound, start) * height);
     start.Translate(GuessShift(std::array{iRound}, start));
     const Sheet across = PlaneAt(start, along);
@@ -217,7 +218,7 @@ Sheet Surfaces::RolledAnew(int iRound) {
       high[side].push_back(foot.Translated(section.normals[side] * width));
       const gp_Pnt last = i ? low[side][i - 1].Translated(gp_Vec(low[side][i - 1], high[side][i - 1]) * 0.5) : foot;
       places[side].push_back(i ? places[side].back() + last.Distance(foot) : 0);
-      if (i && last.Distance(foot) < 1e-7) throw Standard_Failure("a round whose border stands still");
+      if (i && last.Distance(foot) < QORSamePlace) throw Standard_Failure("a round whose border stands still");
     }
   }
   for (const int side : {0, 1})

@@ -12,6 +12,7 @@
 #include "Draft/DraftMemory.h"
 #include "Draft/DraftMeshes.h"
 #include "Draft/DraftModel.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Cells/OffsetPCurves.h"
 #include "Offset/Cells/OffsetSides.h"
@@ -82,7 +83,7 @@ void Model::FindKept() {
     const TopoDS_Shape& old = solid.vertices[v].old;
     bool isNew = old.IsNull() || _isMoved[v];
     if (!isNew && old.ShapeType() == TopAbs_VERTEX)  // two that were merged stand in their middle
-      isNew = BRep_Tool::Pnt(TopoDS::Vertex(old)).Distance(solid.vertices[v].to) > 1e-9;
+      isNew = BRep_Tool::Pnt(TopoDS::Vertex(old)).Distance(solid.vertices[v].to) > QORNoLength;
     if (isNew || std::ranges::any_of(_stars[v].faces, [&](int f) { return Changes(f); })) _keepsVertex[v] = false;
   }
   for (size_t e = 0; e < solid.edges.size(); e++)
@@ -130,7 +131,7 @@ void Model::BuildOwnEdge(int iEdge) {
     make.Degenerated(edge.made, true);
   } else {
     if (edge.curve.IsNull()) edge.curve = edge.guide, edge.start = edge.first, edge.end = edge.last;
-    make.MakeEdge(edge.made, edge.curve, 1e-7);
+    make.MakeEdge(edge.made, edge.curve, QORSamePlace);
     make.Range(edge.made, edge.start, edge.end);
   }
   make.Add(edge.made, solid.vertices[End(iEdge, false)].made.Oriented(TopAbs_FORWARD));
@@ -165,7 +166,7 @@ void Model::JoinPrints(const offsets::Face& iFace, const offsets::Loop& iLoop,
     const gp_Vec2d shift(turns(surface->IsUPeriodic(), surface->IsUPeriodic() ? surface->UPeriod() : 1, gap.X()),
                          turns(surface->IsVPeriodic(), surface->IsVPeriodic() ? surface->VPeriod() : 1, gap.Y()));
     const offsets::Edge& edge = solid.edges[iLoop[k].edge];
-    if (shift.Magnitude() < 1e-9 || _keepsEdge[iLoop[k].edge]) continue;
+    if (shift.Magnitude() < QORNoLength || _keepsEdge[iLoop[k].edge]) continue;
     for (gp_Pnt2d& place : ioPrints[k]) place.Translate(shift);
     double first, last;
     const Handle(Geom2d_Curve) flat = BRep_Tool::CurveOnSurface(edge.made, iFace.made, first, last);
@@ -206,7 +207,7 @@ Mark Model::StartFace(int iFace, bool iStays) {
     face.made = TopoDS::Face(face.old.Oriented(TopAbs_FORWARD).EmptyCopied());
     make.NaturalRestriction(face.made, false);
   } else {
-    make.MakeFace(face.made, face.moved, 1e-7);
+    make.MakeFace(face.made, face.moved, QORSamePlace);
   }
   Mark mark;
   mark << face.on;
@@ -418,7 +419,7 @@ offsets::Built Model::Build() {
       const TopoDS_Vertex& vertex = solid.vertices[End(e, last)].made;
       const double gap = edge.curve->Value(last ? edge.end : edge.start).Distance(BRep_Tool::Pnt(vertex));
       // Edges that miss each other cross about as far from their vertex.
-      make.UpdateVertex(vertex, std::max(edge.tolerance, (gap > 1e-5 ? 2 : 1.1) * gap + 1e-7));
+      make.UpdateVertex(vertex, std::max(edge.tolerance, (gap > 1e-5 ? 2 : 1.1) * gap + QORSamePlace));
     }
   }
   const std::vector<char> isSound = FindSound();

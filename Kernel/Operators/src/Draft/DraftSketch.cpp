@@ -8,6 +8,7 @@
 #include "Draft/DraftLevels.h"
 #include "Draft/DraftRoads.h"
 #include "Maths/Constants.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace drafts {
@@ -44,7 +45,7 @@ std::optional<Line> Model::LineAt(int iEdge, int iWall, const GeomAdaptor_Curve&
   const gp_Vec own = solid.faces[iWall].on.NormalNear(point);
   // Where the wall leaves a face that stays, a step joins both: it lies level along a level border.
   const gp_Vec normal = other >= 0 ? solid.faces[other].on.NormalNear(point) : iCurve.DN(iPlace, 1).Crossed(Level(own));
-  if (normal.Magnitude() < 1e-9) return {};
+  if (normal.Magnitude() < QORNoLength) return {};
   // A round above a wall may be upright only where it begins: the wall hangs from there.
   const auto isUpright = [](const Slopes& slopes) { return std::max(-slopes.least, slopes.most) < kUpright; };
   if (std::abs(normal * _up) < kUpright * normal.Magnitude() && (other < 0 || isUpright(SlopesIn(other, false))))

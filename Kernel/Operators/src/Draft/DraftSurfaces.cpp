@@ -10,6 +10,7 @@
 
 #include "Draft/DraftMemory.h"
 #include "Draft/DraftSurfaces.h"
+#include "Maths/Exactness.h"
 
 namespace drafts {
 
@@ -185,7 +186,7 @@ Sheet Surfaces::InclinedRing(int iWall) const {
   const gp_Vec out = Level(gp_Vec(centre, middle));
   const bool isBoss = out * Outward(iWall, middle) > 0;
   radius += isBoss ? ShiftAt(iWall, anchor) : -ShiftAt(iWall, anchor);
-  if (radius < 0 || out.Magnitude() < 1e-9) throw Standard_Failure("a ring without radius");
+  if (radius < 0 || out.Magnitude() < QORNoLength) throw Standard_Failure("a ring without radius");
   const Chain& chain = ChainAt(iWall);
   const double widest = (anchor - (StandsOnNeutral(iWall) ? chain.high : chain.low)) * _tan * SenseOf(iWall);
   if (chain.walls.size() <= 2 && radius + (isBoss ? widest : -widest) < 0) throw Standard_Failure(kNoRoom);
@@ -272,18 +273,18 @@ Sheet Surfaces::InclinedFree(int iWall) const {
     const double share = double(i) / kLines;
     face.D1(isAlongU ? std::lerp(u0, u1, share) : across, isAlongU ? across : std::lerp(v0, v1, share), point, u, v);
     gp_Vec normal = u.Crossed(v) * _old[iWall]->side;
-    if (normal.Magnitude() < 1e-12) throw Standard_Failure("a wall without normal");
+    if (normal.Magnitude() < QORNoDirection) throw Standard_Failure("a wall without normal");
     normal.Normalize();
     const gp_Vec down = _up - normal * (normal * _up);
     point.Translate(down * ((anchor - HeightOf(point)) / (down * _up)));
     for (int step = 0; step < kSteps && isUneven; step++) {
       const double height = over(point, normal);
       point.Translate(Level(normal) * (-height / Level(normal).SquareMagnitude()));
-      if (std::abs(height) < 1e-9) break;
+      if (std::abs(height) < QORNoLength) break;
     }
     const gp_Vec outward = Level(normal).Normalized();
     const double slope = _tan * SenseOf(iWall);
-    if (i && point.Distance(last) < 1e-7) throw Standard_Failure("a wall that stands still");
+    if (i && point.Distance(last) < QORSamePlace) throw Standard_Failure("a wall that stands still");
     places.push_back(i ? places.back() + point.Distance(last) : 0);
     last = point;
     for (const double height : {low, high})

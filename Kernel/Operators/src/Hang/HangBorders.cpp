@@ -16,6 +16,7 @@
 #include "Geometry/OcctGeometry.h"
 #include "Ground/EdgeLeaf.h"
 #include "Hang/HangSheets.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace hanging {
@@ -77,7 +78,7 @@ bool HangingRibbons::NormalAt(const Line& iLine, double iParameter, gp_Vec& oNor
   gp_Vec way;
   BRepAdaptor_Curve(iLine.edge).D1(iParameter, place, way);
   const gp_Vec up(_pull.direction), level = _pull.Level(way);
-  if (way.Magnitude() < 1e-12 || level.Magnitude() < 1e-3 * way.Magnitude()) return false;
+  if (way.Magnitude() < QORNoDirection || level.Magnitude() < 1e-3 * way.Magnitude()) return false;
   const gp_Vec along = level.Normalized();
   gp_Vec across = up.Crossed(along);
   if (across * outwards < 0) across.Reverse();

@@ -19,6 +19,7 @@
 
 #include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Topology/RoughMass.h"
 
@@ -86,7 +87,7 @@ Handle(Geom2d_Curve)
   times.Init(1), times(1) = times(kPieces + 1) = 2;
   gp_Pnt2d before = iStart;
   for (int i = 0; i <= kPieces; i++) {
-    before = surface.NextValueOfUV(before, curve.Value(first + i * step), 1e-7);
+    before = surface.NextValueOfUV(before, curve.Value(first + i * step), QORSamePlace);
     poles(i + 1) = before, knots(i + 1) = first + i * step;
     oStray = std::max(oStray, surface.Gap());
   }

@@ -40,6 +40,7 @@
 #include "Hang/HangBorders.h"
 #include "Hang/HangCorners.h"
 #include "Hang/HangSheets.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace hanging {
@@ -126,11 +127,11 @@ class Ground {
     const auto& [face, part] = _faces[iFace];
     const BRepAdaptor_Surface surface(face, false);
     if (!part->hits) {
-      part->hits = std::make_unique<IntCurvesFace_Intersector>(face, 1e-7);
+      part->hits = std::make_unique<IntCurvesFace_Intersector>(face, QORSamePlace);
       const double reach =
           std::max(BRep_Tool::MaxTolerance(face, TopAbs_EDGE), BRep_Tool::MaxTolerance(face, TopAbs_VERTEX));
       if (surface.GetType() <= GeomAbs_Cone)
-        part->outline = std::make_unique<BRepTopAdaptor_FClass2d>(face, 2 * std::max(reach, 1e-7));
+        part->outline = std::make_unique<BRepTopAdaptor_FClass2d>(face, 2 * std::max(reach, QORSamePlace));
     }
     // Where a line passes by a face OCCT reads the whole outline anew.
     if (part->outline && PassesBy(surface, *part->outline, iLine)) return nullptr;
@@ -488,7 +489,8 @@ class RibbonBuilder {
         gp_Pnt ends[2];
         column((i + .5) / count, ends[0], ends[1]);
         for (const int row : {0, 1}) {
-          feet[row] = i ? laid.NextValueOfUV(feet[row], ends[row], 1e-7) : laid.ValueOfUV(ends[row], 1e-7);
+          feet[row] =
+              i ? laid.NextValueOfUV(feet[row], ends[row], QORSamePlace) : laid.ValueOfUV(ends[row], QORSamePlace);
           off = std::max(off, ends[row].Distance(laid.Value(feet[row])));
         }
       }
@@ -503,7 +505,7 @@ class RibbonBuilder {
     const Handle(ShapeAnalysis_Surface) places = new ShapeAnalysis_Surface(surface);
     const Ends ends =
         FindEnds(_walls, iWall, [&places, place = std::optional<gp_Pnt2d>()](const gp_Pnt& iPoint) mutable {
-          place = place ? places->NextValueOfUV(*place, iPoint, 1e-7) : places->ValueOfUV(iPoint, 1e-7);
+          place = place ? places->NextValueOfUV(*place, iPoint, QORSamePlace) : places->ValueOfUV(iPoint, QORSamePlace);
           return place->X();
         });
     double u0, u1, v0, v1;

@@ -21,6 +21,7 @@
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
 
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace hanging {
@@ -124,7 +125,7 @@ Handle(Geom_BoundedSurface) RuledFrom(const TopoDS_Edge& iEdge, const RulingAt& 
 }
 
 TopoDS_Face FaceOn(const Handle(Geom_Surface) & iSurface, double u0, double u1, double v0, double v1) {
-  BRepBuilderAPI_MakeFace maker(iSurface, u0, u1, v0, v1, 1e-7);
+  BRepBuilderAPI_MakeFace maker(iSurface, u0, u1, v0, v1, QORSamePlace);
   if (!maker.IsDone()) throw Standard_Failure("No ribbon can be laid over this wall");
   return maker.Face();
 }
@@ -141,16 +142,16 @@ TopoDS_Face HangingFace(const Handle(Geom_BoundedSurface) & iSurface, double iFi
   const BRep_Builder builder;
   const auto vertexAt = [&](double u, double v) {
     TopoDS_Vertex vertex;
-    builder.MakeVertex(vertex, iSurface->Value(u, v), 1e-7);
+    builder.MakeVertex(vertex, iSurface->Value(u, v), QORSamePlace);
     return vertex;
   };
   TopoDS_Face face;
-  builder.MakeFace(face, iSurface, 1e-7);
+  builder.MakeFace(face, iSurface, QORSamePlace);
   const auto edgeAlong = [&](const Handle(Geom_Curve) & iCurve, const gp_Pnt2d& iFrom, const gp_Dir2d& iWay,
                              double first, double last, const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) {
     TopoDS_Edge edge;
-    builder.MakeEdge(edge, iCurve, 1e-7);
-    builder.UpdateEdge(edge, new Geom2d_Line(iFrom, iWay), face, 1e-7);
+    builder.MakeEdge(edge, iCurve, QORSamePlace);
+    builder.UpdateEdge(edge, new Geom2d_Line(iFrom, iWay), face, QORSamePlace);
     builder.Range(edge, first, last);
     builder.Add(edge, iStart.Oriented(TopAbs_FORWARD));
     builder.Add(edge, iEnd.Oriented(TopAbs_REVERSED));
@@ -179,7 +180,7 @@ std::function<double(const gp_Pnt&)> WayBefore(const Handle(Geom_Surface) & iSur
                                                const gp_Vec& iNormal) {
   const Handle(ShapeAnalysis_Surface) whole = new ShapeAnalysis_Surface(iSurface);
   const auto normalAt = [=](const gp_Pnt& iPoint, gp_Pnt& oFoot) {
-    const gp_Pnt2d place = whole->ValueOfUV(iPoint, 1e-7);
+    const gp_Pnt2d place = whole->ValueOfUV(iPoint, QORSamePlace);
     gp_Vec du, dv;
     iSurface->D1(place.X(), place.Y(), oFoot, du, dv);
     return du.Crossed(dv);

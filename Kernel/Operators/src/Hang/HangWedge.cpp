@@ -56,6 +56,7 @@
 #include "Hang/HangSkirt.h"
 #include "Join/ShapeSimplify.h"
 #include "Maths/Constants.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Near/NearPairs.h"
 #include "Offset/Surface/OffsetInnerPoint.h"
@@ -136,7 +137,7 @@ class Wedge {
   bool IsPierced(const QORShapes& iFaces) const {
     Bnd_Box own = offsets::BoxOf(_face);
     own.Enlarge(ShiftAt(_low));
-    BRepTopAdaptor_FClass2d inside(_face, 1e-7);
+    BRepTopAdaptor_FClass2d inside(_face, QORSamePlace);
     return std::ranges::any_of(iFaces, [&](const TopoDS_Shape& face) {
       return !offsets::BoxOf(face).IsOut(own) && !face.IsSame(_face) && ReachesIn(TopoDS::Face(face), inside, own);
     });
@@ -207,7 +208,7 @@ class Wedge {
         const gp_Pnt2d uv(std::lerp(low[0], high[0], (i + .5) / kSteps), std::lerp(low[1], high[1], (j + .5) / kSteps));
         const gp_Pnt place = surface.Value(uv.X(), uv.Y());
         if (iNear.IsOut(place) || !Holds(place, ioWall)) continue;
-        if (!own) own.emplace(iFace, 1e-7);
+        if (!own) own.emplace(iFace, QORSamePlace);
         if (own->Perform(uv) == TopAbs_IN) return true;
       }
     return false;
@@ -310,7 +311,7 @@ class Wedge {
     const BRep_Builder builder;
     const TopoDS_Face near = TopoDS::Face(iFace.Oriented(TopAbs_FORWARD));
     TopoDS_Face other;
-    builder.MakeFace(other, far, 1e-7);
+    builder.MakeFace(other, far, QORSamePlace);
     std::map<const void*, TopoDS_Vertex> vertices;
     const auto opposite = [&](const TopoDS_Vertex& vertex) {
       TopoDS_Vertex& there = vertices[vertex.TShape().get()];
@@ -504,7 +505,7 @@ class Wedge {
     const bool grows = -(iBorder.inward * d[across]) > 0;
     const double border = ends[0].Coord(across + 1), width = iWidth * scale[across];
     low[across] = grows ? border : border - width, high[across] = grows ? border + width : border;
-    return BRepBuilderAPI_MakeFace(BRep_Tool::Surface(_face), low[0], high[0], low[1], high[1], 1e-7).Face();
+    return BRepBuilderAPI_MakeFace(BRep_Tool::Surface(_face), low[0], high[0], low[1], high[1], QORSamePlace).Face();
   }
 
   const Wall& _wall;

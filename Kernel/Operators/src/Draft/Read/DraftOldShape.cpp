@@ -5,6 +5,7 @@
 
 #include "Draft/Read/DraftOldShape.h"
 #include "Ground/FaceBounds.h"
+#include "Maths/Exactness.h"
 
 namespace drafts {
 
@@ -58,7 +59,7 @@ gp_Vec OldShape::Across(int iEdge, int iFace, double iPlace) const {
   gp_Pnt point;
   gp_Vec along;
   solid.edges[iEdge].guide->D1(iPlace, point, along);
-  if (along.Magnitude() < 1e-12) return _up;
+  if (along.Magnitude() < QORNoDirection) return _up;
   along.Normalize();
   if (!_along[iEdge][solid.edges[iEdge].faces[0] != iFace]) along.Reverse();
   return Outward(iFace, point).Crossed(along);

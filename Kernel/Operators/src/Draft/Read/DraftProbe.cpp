@@ -8,6 +8,7 @@
 #include <algorithm>
 
 #include "Draft/Read/DraftProbe.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace drafts {
@@ -83,7 +84,7 @@ gp_Pnt WithHeights(std::array<Probe, 3> iOver, const std::array<double, 3>& iHei
     gp_Vec step;
     if (!Solve(normals, misses, step)) break;
     iStart.Translate(-step);
-    if (step.Magnitude() < 1e-9) return iStart;
+    if (step.Magnitude() < QORNoLength) return iStart;
   }
   throw Standard_Failure("a ball that touches these faces cannot be found");
 }

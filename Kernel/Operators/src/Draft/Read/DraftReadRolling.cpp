@@ -4,6 +4,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Draft/Read/DraftRead.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace drafts {
@@ -153,7 +154,7 @@ bool Reader::ReadBevel(int iFace, int iWall, int iOther, Role& oRole) const {
     gp_Pnt here;
     gp_Vec along;
     rim.guide->D1(std::lerp(rim.first, rim.last, share), here, along);
-    if (along.Magnitude() < 1e-9) return false;
+    if (along.Magnitude() < QORNoLength) return false;
     const gp_Pnt there = CornerBehind(*_old[iFace], *_old[iOther], here, along);
     const gp_Pnt corner = CornerBehind(*_old[iWall], *_old[iOther], here, along);
     if (_old[iFace]->NormalNear(here).Angle(_old[iFace]->NormalNear(there)) > 0.01) return false;

@@ -17,6 +17,7 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
+#include "Maths/Exactness.h"
 #include "Offset/Surface/OffsetCarrier.h"
 #include "Topology/RoughMass.h"
 
@@ -86,7 +87,7 @@ Slopes Measure(const TopoDS_Face& iFace, const gp_Vec& iUp) {
       constexpr double kSame = 1e-12;
       if (const double slope = on.At(place) * iUp; slope > slopes.least - kSame && slope < slopes.most + kSame)
         continue;
-      if (!border) border.emplace(iFace, 1e-7);
+      if (!border) border.emplace(iFace, QORSamePlace);
       if (border->Perform(place) == TopAbs_IN) ask(place);
     }
   return slopes;
