@@ -58,6 +58,9 @@ class Dumps : public testing::TestWithParam<const RecordedCase*> {};
 
 }  // namespace
 
+/// Else each run would call the tests by other addresses.
+static void PrintTo(const RecordedCase* iCase, std::ostream* ioOut) { *ioOut << iCase->name; }
+
 TEST_P(Dumps, TellWhatWasAskedForAndWhatCame) {
   OneRun run;
   const std::unique_ptr<QORTopOperator> operation(GetParam()->make(&run.factory, run.data));
