@@ -14,6 +14,9 @@
 //   Clearance           Layers/Clearance.h          of layers that run through each other the one at fault goes
 //   FindFaults          QORMultiLayerOffsetImpl.cpp cracks, and faces that have vanished
 //
+// Beside slight bends layers run down over a zone. Where some are refused so, all are made once more with a crease
+// there, and the attempt with more layers counts.
+//
 // Two more operators answer for the same laminate, for those who deform layers themselves: the topology builder tells
 // where the borders of faces lie in each layer (Topo/OffsetPositions.cpp, steps in QORMultiLayerTopoBuilderImpl.cpp),
 // the transition zones what lies in the strip beside the end of a ply (Zones/QORMultiLayerTransitionZoneData.h). How

@@ -33,11 +33,13 @@ QORListPtrQOREdge One(QOREdge* edge) {
 
 }  // namespace
 
-// The first records know no kinds of zones; whether a partial result will do had no effect.
+// The first records know no kinds of zones; whether a partial result will do had no effect. How far the length reaches
+// is shown when that is asked for.
 TEST(TransitionZone, FirstRecordsAreRead) {
   OneRun run;
   QORBody* const plate = Shapes::Rectangle(&run.factory, 60, 40);
   const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&run.factory, run.data, plate));
+  setenv("QORMLOTrZoneCoverage", "1", 1);
   const OlderRecord again(*zones, "", 2, [&](QORVUXStream& ioStream) {
     ioStream.WriteShort(1, "iVersion"), ioStream.WriteBoolean(0, "PartialResult"), ioStream.WriteDouble(1e-3);
     ioStream.WriteString("Outer", "LayerName"), ioStream.WriteLong(1);
@@ -46,6 +48,10 @@ TEST(TransitionZone, FirstRecordsAreRead) {
     ioStream.WriteLong(1), ioStream.WriteObject(Shapes::FaceAt(plate, {30, 20, 0}));
     ioStream.WriteLong(1), ioStream.WriteDouble(20);
   });
+  unsetenv("QORMLOTrZoneCoverage");
+  QORBody* const reach = ShownIn(*again.GetOperation().GetFactory())["Coverage_TrZone"];
+  ASSERT_TRUE(reach);
+  EXPECT_NEAR(Measures::Distance(reach, {20, 20, 0}), 0, 1e-6);
   again.GetOperation().Run();
   QORListPtrQORMultiLayerTransitionZone found;
   dynamic_cast<QORTopTransitionZoneOpe&>(again.GetOperation()).GetTransitionZones(found);

@@ -13,6 +13,7 @@
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Support/Shown.h"
 #include "Support/Warnings.h"
 #include "Topology/Places.h"
 #include "Topology/Queries.h"
@@ -411,7 +412,9 @@ TEST_F(MultipleSkins, TellFiguresForStudiesOfManyRuns) {
   EXPECT_NE(strstr(told.Get(), "MSO_SERIAL_DBG#Partial,1,0,1,2-,50,2,0,-,0,"), nullptr);
   QORVUXOutput result("", 3);
   offset->DumpOutput(result);
-  EXPECT_NE(strstr(result.Get(), "- NbAreaOK :   1/2 (50%)"), nullptr);
+  for (const char* text : {"- NbAreaOK :   1/2 (50%)", "MSO Errors:"})
+    EXPECT_NE(strstr(result.Get(), text), nullptr) << text;
+  EXPECT_EQ(ShownIn(factory)["MSOResult"], offset->GetResult());
 }
 
 }  // namespace

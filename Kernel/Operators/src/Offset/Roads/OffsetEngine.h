@@ -26,9 +26,9 @@
 // Before all that an edge takes the place of each narrow blend that is pointed at both ends, and afterwards the blend
 // is laid anew (Roads/OffsetLenses.h).
 //
-// Roads/OffsetRoads.cpp calls them. A road is a choice of these steps; they are tried from the quickest to the slowest,
-// and the first result that passes the check is taken. Drafts hold a Model, too, give its faces inclined surfaces, and
-// call single steps (Draft/DraftModel.h).
+// Roads/OffsetRoads.cpp calls them. A road is a choice of these steps (StepsOf); they are tried from the quickest to
+// the slowest, and the first result that passes the check is taken. Drafts hold a Model, too, give its faces inclined
+// surfaces, and call single steps (Draft/DraftModel.h).
 //
 // The folders from the bottom up; each sees only those before it:
 //   Surface   the moved surface of one face, and what is asked of it: places, lines, how much work a cut takes
