@@ -1009,6 +1009,24 @@ TEST(Fillet, PatchesCloseCornersOfAnyKind) {
   }
 }
 
+// Whichever edge comes first, each of the 10 faces of the box stays, each of its 21 edges becomes a strip, and each of
+// its 13 corners a patch between these, with no step anywhere.
+TEST(Fillet, AChamferedBoxComesOutAlikeInAnyOrderOfItsEdges) {
+  for (const int step : {1, 2, 5, 8, 11, 20}) {  // through the list, round and round
+    SCOPED_TRACE(step);
+    QORGeoFactory factory;
+    QORBody* const box = Shapes::ChamferedBox(&factory);
+    const QORListPtrQOREdge edges = box->GetEdges();
+    QORListPtrQOREdge shuffled;
+    for (int i = 0; i < edges.Size(); i++) shuffled.Append(edges[i * step % edges.Size() + 1]);
+    Filleted round;
+    Fillet(round, box, shuffled, 0.05);
+    ASSERT_TRUE(round.body);
+    EXPECT_EQ(round.body->GetFaces().Size(), 10 + 21 + 13);
+    EXPECT_TRUE(Measures::IsValid(round.body));
+  }
+}
+
 // A block at a wall, with upright edges that are rounded more tightly than the rim is to be. No ball rolls round them:
 // patches lead from strip to strip, outside of the ball that lies in the corner and inside of both strips.
 TEST(Fillet, PatchesCoverBendsTighterThanTheBall) {

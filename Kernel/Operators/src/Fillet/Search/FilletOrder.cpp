@@ -144,6 +144,10 @@ class Leaders {
     for (const int target : run.targets) _work.Targets()[target].leads = rank;
   }
 
+  bool HasRank(const Run& run) const {
+    return std::ranges::any_of(run.targets, [&](int target) { return _work.Targets()[target].leads > 0; });
+  }
+
   void LeadAt(const TopoDS_Vertex& corner, const Run& run) {
     _leaders[size_t(_corners.Find(corner))] = &run;
     if (!_rimsTogether) return;
@@ -175,7 +179,12 @@ class Leaders {
                return one.IsSame(corner) || !LeaderAt(one);
              });
     };
-    if (!std::ranges::all_of(line, mayLead)) return;
+    if (!std::ranges::all_of(line, mayLead)) {
+      // Still they come before the other two: these run on into each other when both are laid, and not before.
+      for (const size_t run : line)
+        if (!isLeader(run) && !HasRank(_runs[run])) SetRank(_runs[run], 1);
+      return;
+    }
     for (const size_t run : line)
       if (!isLeader(run)) Lead(_runs[run]);
     // The strip of the smaller ball ends on that of the larger one, which would find no end on it.
