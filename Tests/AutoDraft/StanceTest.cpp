@@ -129,6 +129,30 @@ TEST(AutoDraft, PartsOfSomeKilometresAreDraftedLikeSmallOnes) {
   }
 }
 
+// A head of a bolt and a chamfered box, 14 and 20 mm wide and a tenth of that: a micrometre, below which nothing
+// counts, is a larger part of the small ones.
+TEST(AutoDraft, PartsOfAMillimetreAreDraftedLikeLargerOnes) {
+  for (QORBody* (*const make)(QORGeoFactory*) : {Shapes::HexagonHead, Shapes::ChamferedBox}) {
+    double volume = 0;
+    int faces = 0;
+    for (const double size : {1., .1}) {
+      OneRun run;
+      QORTransfoManager copies(QORMathTransformation({{size, 0, 0}, {0, size, 0}, {0, 0, size}}, {}), &run.factory);
+      QORBody* const part = make(&run.factory);
+      copies.Add(part);
+      copies.Run();
+      QORBody* const copy = static_cast<QORBody*>(copies.ReadImage(part));
+      QORBody* const drafted =
+          run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, copy, 2, {0, 0, 1}, QORTopAutoDraft::Add));
+      EXPECT_TRUE(Measures::IsValid(drafted));
+      EXPECT_TRUE(JournalIsComplete({copy}, drafted, &run.journal));
+      if (!faces) faces = drafted->GetFaces().Size(), volume = Measures::Volume(drafted);
+      EXPECT_EQ(drafted->GetFaces().Size(), faces);
+      EXPECT_NEAR(Measures::Volume(drafted) / std::pow(size, 3), volume, 1e-6 * volume);
+    }
+  }
+}
+
 // A bracket 40 km wide, parted at the axis of the hole across its wall: the upper half of that stays undercut.
 TEST(AutoDraft, PartsOfSomeKilometresHaveTheirUndercutsTold) {
   OneRun run;

@@ -14,8 +14,8 @@
 
 namespace {
 
-constexpr double kSame = 1e-6;             // of an angle: boxes do not grow by it
-constexpr double kFar = .01, kLarge = .5;  // of the size of a model
+constexpr double kSame = 1e-6;                            // of an angle: boxes do not grow by it
+constexpr double kFar = .01, kLarge = .5, kSmall = 2e-5;  // of the size of a model: the last one is 20 mm
 
 bool IsAlongAxis(const QORMathVector& iDirection) {
   int others = 0;
@@ -87,8 +87,10 @@ std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid) {
   iSolid->GetBox(box);
   const double model = iSolid->GetFactory()->GetModelSize();
   const QORMathVector middle = (box.GetLow() - QORMathPoint() + (box.GetHigh() - QORMathPoint())) / 2;
+  const double size = (box.GetHigh() - box.GetLow()).Norm();
   double scale = 1;
-  while (scale * (box.GetHigh() - box.GetLow()).Norm() > kLarge * model) scale /= 2;
+  while (scale * size > kLarge * model) scale /= 2;
+  while (size > 0 && scale * size < kSmall * model) scale *= 2;
   if (scale == 1 && middle.Norm() < kFar * model) return std::nullopt;
   const QORMathVector home(-std::round(middle[0]), -std::round(middle[1]), -std::round(middle[2]));
   return QORMathTransformation({{scale, 0, 0}, {0, scale, 0}, {0, 0, scale}}, home * scale);

@@ -13,7 +13,8 @@ std::optional<QORMathTransformation> FindTurnUpright(QORBody* iSolid, const QORM
 
 /// Far from the origin coordinates have too few digits left: borders are not found, and walls stay for it. This brings
 /// such a part to the origin by whole millimetres, and halves it until it is no larger than a model, so that what the
-/// draft leaves as it is comes back to the same place.
+/// draft leaves as it is comes back to the same place. In a part of a few millimetres the resolution is no longer
+/// small, and edges get lost: such a part is doubled until it is of a usual size.
 std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid);
 
 /// A copy that stands elsewhere. The journal names each of its cells.
