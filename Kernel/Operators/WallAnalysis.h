@@ -116,8 +116,8 @@ class QORExport QORGlobalThicknessAnalyserOpe {
   bool IsACompliantBody() const { return _most > 0; }        // it has walls
   double GetResultThicknessValue() const { return _most; }   // of its thickest wall
   double GetAverageThicknessValue() const { return _mean; }  // weighted by area
-  double GetMinThicknessValue() const { return _least; }     // of what faces each other, wall or not; so the next one
-  double GetMaxThicknessValue() const { return _thickest; }
+  double GetMinThicknessValue() const { return _least; }     // of its thinnest one
+  double GetMaxThicknessValue() const { return _thickest; }  // of what faces each other, wall or not
   void GetLateralFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_rims); }  // from one side to the other
   void GetCandidateLateralFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_candidates); }  // on one side only
   void GetPartiallyLateralFaces(QORListPtrQORFace& ioFaces) const { ioFaces.Append(_partly); }      // a wall as well

@@ -100,15 +100,16 @@ long Util::ComputeMaxThickness(QORkyvAutoMidSurfaceContext* iContext, QORBody* i
   oMost = analyser.GetResultThicknessValue(), oAverage = analyser.GetAverageThicknessValue();
   if (oLateral) analyser.GetLateralFaces(*oLateral);
   if (oCandidates) analyser.GetCandidateLateralFaces(*oCandidates);
-  // What is a wall all over is a sheet, whatever the run was prepared for.
+  // A casting has lumps, and walls that are not all as thick: what is a wall all over is a sheet, and a part made of
+  // one sheet with something else between, whatever the run was prepared for.
   const int category = analyser.GetThicknessCategory();
   if (iContext->_CastedParts) {
     QORVUXOutput::GetOut() << " minThicknessWithPairing = " << analyser.GetMinThicknessValue()
                            << " maxThicknessWithPairing = " << oMost
                            << " maxThickness = " << analyser.GetMaxThicknessValue() << "\n";
-    if (iContext->_CastedParts == 1 && category >= 1 && category <= 3 &&
-        iContext->GetLevel(QORAutoMidSurfacePilot::Thickness) >= 5)
-      iContext->_CastedParts = 0;
+    const bool isSheet = category >= 1 && category <= 3 && iContext->GetLevel(QORAutoMidSurfacePilot::Thickness) >= 5;
+    const bool isOfOneThickness = oMost - analyser.GetMinThicknessValue() <= 100 * iContext->GetLengthTolerance();
+    if (iContext->_CastedParts == 1 && (isSheet || isOfOneThickness)) iContext->_CastedParts = 0;
   }
   if (iContext->_Debug.IsDebugOn())
     for (const auto& [faces, name] :

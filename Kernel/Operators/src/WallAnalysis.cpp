@@ -152,15 +152,14 @@ int QORGlobalThicknessAnalyserOpe::Run() {
   *this = QORGlobalThicknessAnalyserOpe(_solid);
   const auto walls = QORWalls::Of(QORVUXCheck(_solid));
   std::map<QORFace*, std::vector<int>, QORCellLess> wallsOf;  // by face, the numbers of its pairs that are walls
-  double area = 0, thinnest = 0;
+  double area = 0;
   bool isTapered = false;
   for (size_t i = 0; i < walls->GetPairs().size(); i++) {
     const QORWallPair& pair = walls->GetPairs()[i];
-    _least = i ? std::min(_least, pair.least) : pair.least;
     _thickest = std::max(_thickest, pair.most);
     if (!pair.isWall) continue;
     for (QORFace* face : pair.faces) wallsOf[face].push_back(int(i));
-    thinnest = area ? std::min(thinnest, pair.least) : pair.least;
+    _least = area > 0 ? std::min(_least, pair.least) : pair.least;
     _most = std::max(_most, pair.most);
     _mean += pair.mean * pair.area, area += pair.area;
     isTapered |= pair.kind != QORWallPair::Even;
@@ -187,7 +186,7 @@ int QORGlobalThicknessAnalyserOpe::Run() {
   }
   constexpr double kCasting = 0.9;  // less of the volume between walls: lumps matter
   constexpr double kSame = 0.08;    // thicknesses that differ by less are one: no step is made there
-  _category = walls->GetExplained() < kCasting ? 4 : isTapered ? 3 : _most - thinnest > kSame * _most ? 2 : 1;
+  _category = walls->GetExplained() < kCasting ? 4 : isTapered ? 3 : _most - _least > kSame * _most ? 2 : 1;
   return 0;
 }
 
