@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <optional>
 
 #include "Ground/Context.h"
 #include "Ground/GeoUtil.h"
@@ -32,7 +33,13 @@ class Joints {
       QORListPtrQORFace faces;
       QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, vertex, iMiddle, faces);
       faces.RemoveValue(iBeside);
-      for (QORFace* face : faces) Add(iMiddle, vertex, face);
+      const std::optional<End> own = EndOf(iMiddle, vertex, iBeside);
+      for (QORFace* face : faces)
+        if (std::optional<End> end = EndOf(iMiddle, vertex, face)) {
+          // Where the wall leans, it ends farther out at one skin of the plate than in its midst.
+          if (own) end->depth += own->depth * std::abs(own->normal * end->normal);
+          _ends.push_back(*end);
+        }
     }
   }
   bool IsBefore(const QORMathPoint& iPoint) const {
@@ -50,7 +57,7 @@ class Joints {
     QORMathVector normal;
     double depth;  // half of that wall
   };
-  void Add(QORBody* iMiddle, QORVertex* iVertex, QORFace* iFace) {
+  static std::optional<End> EndOf(QORBody* iMiddle, QORVertex* iVertex, QORFace* iFace) {
     QORListPtrQOREdge edges;
     QORGMLumoShapeUtilities::GetEdgesFromFaces(iFace, edges);
     for (QOREdge* edge : edges) {
@@ -60,12 +67,13 @@ class Joints {
       QORPCurve* const curve = edge->GetPCurve(iFace, 0, nullptr, &from, &to);
       if (!curve) continue;
       curve->EvalUV(iVertex == edge->GetStartVertex() ? from : to, place);
-      End& end = _ends.emplace_back();
+      End end;
       iFace->GetSurface()->EvalPoint(place, end.place);
       end.normal = QORkyvOrientationUtil::ComputeNormalVsShell(iFace, iMiddle, place);
       end.depth = Util::GetThickness(iFace) / 2;
-      return;
+      return end;
     }
+    return {};
   }
   std::vector<End> _ends;
 };
