@@ -78,6 +78,41 @@ class Joints {
   std::vector<End> _ends;
 };
 
+/// Where a bend leaves its plate, both run on side by side from a common corner, in matter that they share for a while.
+class Partings {
+ public:
+  explicit Partings(QORBody* iMiddle) : _middle(iMiddle) {}
+  /// Whether the face that parts there lies above or below the place just beyond a border.
+  bool AreAt(QOREdge* iBorder, QORFace* iBeside, const QORMathPoint& iPoint, const QORMathVector& iInwards) {
+    constexpr double kBeyond = 0.1;  // of the thickness
+    const double thickness = Util::GetThickness(iBeside);
+    QORListPtrQORFace parting;
+    for (QORVertex* vertex : {iBorder->GetStartVertex(), iBorder->GetEndVertex()}) {
+      QORListPtrQORFace faces;
+      QORGMLumoShapeUtilities::GetAdjacentFaces(nullptr, vertex, _middle, faces);
+      parting.AppendUnique(faces);
+    }
+    parting.RemoveValue(iBeside);
+    if (!parting.Size() || thickness <= 0) return false;
+    QORMathVector along;
+    QORMathPoint start, end;
+    iBorder->GetStartVertex()->GetMathPoint(start), iBorder->GetEndVertex()->GetMathPoint(end);
+    along = end - start;
+    const QORMathVector up = along ^ iInwards;
+    if (up.Norm() <= 0) return false;
+    if (!_mesh) _mesh.emplace(_middle, thickness / 20);
+    return std::ranges::any_of(std::array{1., -1.}, [&](double way) {
+      QORSkinMesh::Near hit;
+      return _mesh->CastRay(iPoint - iInwards * (kBeyond * thickness), QORMathDirection(up * way), hit) &&
+             hit.distance < thickness && parting.Locate(_mesh->GetTriangles()[hit.triangle].face);
+    });
+  }
+
+ private:
+  QORBody* _middle;
+  std::optional<QORSkinMesh> _mesh;
+};
+
 }  // namespace
 
 long Util::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle, const QORSkinMesh& iSkin,
@@ -95,6 +130,7 @@ long Util::ComputeTrickyEdges(QORkyvAutoMidSurfaceContext* iContext, QORBody* iM
 long Util::FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceContext* iContext, QORBody* iMiddle,
                                         const QORSkinMesh& iSkin, const QORListPtrQOREdge& iEdges,
                                         const QORListPtrQORFace& iFaces, QORListPtrQOREdge& ioEdges) {
+  Partings partings(iMiddle);
   const auto isOpenAt = [&](double share, QOREdge* edge, QORFace* face) {
     QORCrvLimits limits;
     QORCrvParam place;
@@ -113,7 +149,7 @@ long Util::FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceContext* iContext, Q
                   std::array{0.05, 0.2, 0.4, 0.6},
                   [&](double way) { return IsInMatter(iSkin, point - inwards * (way * thickness), thickness); })
             : IsInMatter(iSkin, point, thickness);
-    return goesOn && !Joints(iMiddle, edge, face).IsBefore(point);
+    return goesOn && !Joints(iMiddle, edge, face).IsBefore(point) && !partings.AreAt(edge, face, point, inwards);
   };
   for (int i = 1; i <= iEdges.Size(); i++) {
     const auto isOpen = [&](double share) { return isOpenAt(share, iEdges[i], iFaces[i]); };

@@ -16,6 +16,7 @@
 #include "Middle/Mend/Levels.h"
 #include "Middle/Mend/Slits.h"
 #include "Middle/Mend/Touching.h"
+#include "Middle/Mend/Wedges.h"
 #include "Middle/Mend/WithinPart.h"
 #include "Middle/Pieces/SheetCuts.h"
 
@@ -147,6 +148,11 @@ std::optional<Found> PutCornersRight(const Tally& iTally, const Found& iFound, i
       WithPlainCorners(pairing, iFound.shape, iFound.census, FuzzOf(pairing), iTally.GetOptions().progress()));
 }
 
+/// What closes the angle between two walls that part, as a bend and its plate beside it, is no wall of its own.
+std::optional<Found> OpenWedges(const Tally& iTally, const Found& iFound, int) {
+  return iTally.AsIs(WithoutWedges(iFound.shape, UsualThicknessOf(iTally.GetPairing())));
+}
+
 /// The midst of free-form walls: the last step, as splines would slow down all that cuts or joins.
 std::optional<Found> Centre(const Tally& iTally, const Found& iFound, int) {
   return iTally.AsIs(Centred(iTally.GetPairing(), iFound.shape, iFound.census));
@@ -164,6 +170,7 @@ constexpr Step kSteps[] = {
     {JoinOverBevels, {.lost = kSameShare, .more = 0, .flaws = Terms::NotMore}},
     {FillGaps, {.lost = kSameShare, .more = 0, .flaws = Terms::NotMore, .fault = LooseOf, .goes = kBetter}},
     {PutCornersRight, {.lost = kBetter, .more = 0}, true},
+    {OpenWedges, {.lost = kSameShare, .more = 0}},
     {Centre, {.lost = kOfBead, .more = 0, .flaws = Terms::NotMoreButSteps, .fault = BesideOf}},
 };
 
