@@ -253,4 +253,54 @@ TEST_F(Tools, OfShells) {
   });
 }
 
+// A skin 10 x 10, its image 100 further along x, and a wire from the border of the skin to its middle.
+TEST_F(Tools, OfImagesOnABorder) {
+  QORBody* const start = Shapes::Sheet(f, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* const target = Shapes::Sheet(f, {100, 0, 0}, {10, 0, 0}, {0, 10, 0});
+  QORBody* const support = Shapes::Sheet(f, {90, -10, 0}, {30, 0, 0}, {0, 30, 0});
+  QORBody *const wire = Shapes::Polyline(f, {{0, 5, 0}, {5, 5, 0}}), *const half =
+                                                                         Shapes::Polyline(f, {{0, 0, 0}, {50, 0, 0}});
+  ExpectAll({
+      {"FollowTopologicalInformations", 5100,
+       [&] {
+         QORMathSetOfPointsND image = Points({{100.0015, 5, 0}, {103, 5, 0}, {105, 5, 0}});
+         QORListPtrQORMathSetOfPointsND sets;
+         sets.Append(&image);
+         QORRawCollint orientations;
+         orientations.Append(1);
+         tools->ToolkitUtilities_FollowTopologicalInformations(f, wire, start, target, support, sets, orientations, 1,
+                                                               d);
+         return image.GetPoint(0, place), Place(place);
+       }},
+      {"FollowTopologicalInformationsForVertex", 5100,
+       [&] {
+         made = Point(100.0015, 5);
+         tools->ToolkitUtilities_FollowTopologicalInformationsForVertex(f, Point(0, 5), made, start, target, support,
+                                                                        d);
+         return Place(made);
+       }},
+      {"ExtractPointListFromMacroPoint", 3,  // the first one stands for all
+       [&] {
+         QORListPtrQORPoint points, found;
+         for (const double x : {3., 4.}) points.Append(f->CreatePoint(x, 0, 0));
+         tools->ToolkitUtilities_ExtractPointListFromMacroPoint(found, f->CreateMacroPoint(points));
+         return found.Size() == 1 ? (found[1]->GetCoord(place), place[0]) : -1;
+       }},
+      {"CreateEdgesOnSupportFromTowPointsAndTangents", 5,
+       [&] {
+         tools->TopoEval_CreateEdgesOnSupportFromTowPointsAndTangents(f, Point(2, 3), Point(7, 3), {1, 0, 0}, {1, 0, 0},
+                                                                      start, made, d);
+         return Measures::Length(made);
+       }},
+      {"FindEquivalentPointOnWire", 25,
+       [&] {
+         QORUnFoldedVertex known(f), *found = nullptr;
+         known._Object = Point(50), known._Wire = line->GetDomain(1)->CastToWire();
+         tools->ToolkitUtilities_FindEquivalentPointOnWire(f, line, half, &known, made, found, d);
+         const std::unique_ptr<QORUnFoldedVertex> owner(found);
+         return found ? Place(found->_Object) : -1;
+       }},
+  });
+}
+
 }  // namespace
