@@ -314,10 +314,11 @@ bool MayCutColumns(const Model& iModel, const Terms& iTerms, double iAreaLeft) {
 namespace {
 
 /// Carefully where no sound solid came otherwise.
-Search SearchOnce(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries::Depth iDepth, double& ioBudget) {
+Search SearchOnce(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries::Depth iDepth, bool iIsKnown,
+                  double& ioBudget) {
   Search best;
   for (const bool isCareful : {false, true}) {
-    auto tries = std::make_unique<Tries>(iSolid, iTerms, isCareful, ioBudget, iDepth);
+    auto tries = std::make_unique<Tries>(iSolid, iTerms, isCareful, ioBudget, iDepth, iIsKnown || isCareful);
     tries->Run();
     if (iDepth == Tries::Places) {
       const double left = AreaOf(FaultsOf(*tries, true));
@@ -351,11 +352,16 @@ QORShapes FindInTheWay(const Search& iKeeping, const std::vector<QORShapeFault>&
 
 Search FindBest(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries::Depth iDepth, double& ioBudget) {
   constexpr int kRounds = 3;
-  Search keeping = SearchOnce(iSolid, iTerms, iDepth, ioBudget);
+  // Where to read the part alone takes so much of the time, two searches would both end without a result.
+  constexpr double kMostReading = 1. / 32;
+  if (kReading.Of(iSolid) > kMostReading * ioBudget)
+    return SearchOnce(iSolid, AboutOneLine(iTerms), iDepth, false, ioBudget);
+  Search keeping = SearchOnce(iSolid, iTerms, iDepth, false, ioBudget);
   const double worth = kWorthLess * keeping.tries->GetRead().GetWallArea();
+  const bool isHasty = keeping.tries->IsHasty();  // of the budget, which others share from now on
   if (!keeping.tries->GetRead().KeepsBorders() || (keeping.isSound && keeping.left <= worth)) return keeping;
-  if (keeping.isSound && FindInTheWay(keeping, {}).empty()) return keeping;
-  Search plain = SearchOnce(iSolid, AboutOneLine(iTerms), iDepth, ioBudget);
+  if (keeping.isSound && !isHasty && FindInTheWay(keeping, {}).empty()) return keeping;
+  Search plain = SearchOnce(iSolid, AboutOneLine(iTerms), iDepth, true, ioBudget);
   const auto isBetter = [&](const Search& one, const Search& other) {
     return one.isSound && (!other.isSound || one.left < other.left - worth);
   };
@@ -371,7 +377,7 @@ Search FindBest(const TopoDS_Shape& iSolid, const Terms& iTerms, Tries::Depth iD
       keepings->Bind(wall, Keeping::None);
     }
     if (!hasChanged) break;
-    keeping = SearchOnce(iSolid, terms, iDepth, ioBudget);
+    keeping = SearchOnce(iSolid, terms, iDepth, true, ioBudget);
     if (!isBetter(plain, keeping)) return keeping;
   }
   return plain;

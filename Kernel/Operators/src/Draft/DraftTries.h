@@ -63,7 +63,9 @@ class Tries {
   /// Places and borders tell nearly always what a solid would: a preview needs no more.
   enum Depth { Places, Solids };
   /// Careful: chamfers are not laid anew, and no step opens beside a sharp edge.
-  Tries(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iIsCareful, double& ioBudget, Depth iDepth = Solids)
+  /// Known: the solid has been read before in this search.
+  Tries(const TopoDS_Shape& iSolid, const Terms& iTerms, bool iIsCareful, double& ioBudget, Depth iDepth = Solids,
+        bool iIsKnown = false)
       : _depth(iDepth),
         _terms(iTerms),
         _read(iSolid, Keep(_terms)),
@@ -74,7 +76,7 @@ class Tries {
         _refusals(iTerms.refusals) {
     StartChains();
     const double least = _budget > 0 ? kLeastSearching : 0;
-    _budget -= kReading.Of(iSolid);
+    _budget -= (iIsKnown ? kReadingAgain : kReading).Of(iSolid);
     _floor = _budget - std::clamp(_budget * 2 / 3, least, kMostSearching);
   }
 
@@ -109,14 +111,12 @@ class Tries {
   void Run() {
     if (!HasDrafted()) return;
     const bool keepsBorders = !_terms.keepingOf && _read.KeepsBorders();
-    const double floor = _floor;
     if (keepsBorders) _floor = std::max(_floor, _budget * (1 - kForBorders));
     bool isDone = KeepBorders();
     if (!isDone && keepsBorders && IsSpent()) {  // a hasty search would turn fewer walls than one about single lines
       for (size_t i = 0; i < _read.chains.size(); i++) Leave(i, "");
       return;
     }
-    _floor = floor;
     std::vector<std::vector<Manner>> tried(_read.chains.size());
     size_t best = 0, last = 0;  // that in which the least is in the way
     double least = 1e100;
@@ -411,6 +411,8 @@ class Tries {
   const offsets::Built& GetBuilt() const { return _built; }
   const Model& GetBest() const { return _best; }
   const std::vector<Chain>& GetChains() const { return _read.chains; }
+  /// Whether a search for borders has had all the time that there is for it: a longer one may leave fewer walls.
+  bool IsHasty() const { return _given - _budget >= kForBorders * _given; }
   /// What walls were found to keep of their borders; all that is not listed keeps them all.
   const Keepings& GetKeepings() const { return *_keepings; }
   const Model& GetRead() const { return _read; }  // as it was, with what is known of its chains
