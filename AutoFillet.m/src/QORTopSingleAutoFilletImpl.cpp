@@ -371,24 +371,34 @@ void QORTopSingleAutoFilletImpl::WarnOf(const RemovedFaces& iFaces) {
 }
 
 /// Where no edge has room for its radius beside those across from it, each may get half of what there is: full rounds
-/// all over, whatever was asked for. Null where that leaves something, as on parts with tips.
+/// all over, whatever was asked for. Where these would leave nothing of a face, as on a cube, they get a hundredth
+/// less. Null where that leaves something, too, as on parts with tips.
 static std::unique_ptr<Rounding> RoundFully(QORBody* iBody, std::vector<SharpEdge> iEdges, const RoundingRun& iRound,
                                             std::vector<SharpEdge>& oLimited) {
+  QORMathBox box;
+  iBody->GetBox(box);
+  for (SharpEdge& one : iEdges) one.radius = std::min(one.radius, box.GetDiagonal());  // with more, digits get lost
   const std::vector<double> radii = FindMeetingRadii(iEdges);
-  const double resolution = iBody->GetFactory()->GetResolution();
-  for (size_t i = 0; i < iEdges.size(); i++) {
-    if (radii[i] > iEdges[i].radius + resolution / 2) return nullptr;
-    iEdges[i].radius = std::min(iEdges[i].radius, radii[i]);
-    iEdges[i].smallest = std::min(iEdges[i].smallest, iEdges[i].radius);
+  const double hair = iBody->GetFactory()->GetResolution() / 2;
+  for (size_t i = 0; i < iEdges.size(); i++)
+    if (radii[i] > iEdges[i].radius + hair) return nullptr;
+  for (const double share : {1., .99}) {
+    std::vector<SharpEdge> edges = iEdges;
+    for (size_t i = 0; i < edges.size(); i++) {
+      edges[i].radius = std::min(edges[i].radius, share * radii[i]);
+      edges[i].smallest = GetSmallestRadius(edges[i].radius, 2 * hair);
+    }
+    std::unique_ptr<Rounding> made = iRound(iBody, edges);
+    if (!made->body) continue;
+    ReviewRounding(edges, *made);
+    // Some may close over short ones, but not leave their own ends sharp there.
+    if (made->sharp.empty() && made->reduced.empty() && made->stopped.empty() &&
+        GetSharpLength(made->body) < 2 * hair) {
+      oLimited = edges;
+      return made;
+    }
+    iBody->GetFactory()->Remove(made->body, 1);
   }
-  std::unique_ptr<Rounding> made = iRound(iBody, iEdges);
-  if (!made->body) return nullptr;
-  ReviewRounding(iEdges, *made);
-  if (made->sharp.empty() && made->reduced.empty() && made->stopped.empty()) {  // some may close over short ones
-    oLimited = iEdges;
-    return made;
-  }
-  iBody->GetFactory()->Remove(made->body, 1);
   return nullptr;
 }
 
@@ -457,7 +467,7 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(std::vector<SharpEdg
   std::unique_ptr<Rounding> rounding;
   if (options.removeFaces.Size()) rounding = RoundWithoutFaces(_body, edges, options, configuration, roundAll, removed);
   const bool isPlain = !options.removeFaces.Size() && !options.MayRunPast() && !ForcesZones(options);
-  if (isPlain && givenUp.empty() && !edges.empty()) rounding = RoundFully(_body, edges, roundAll, edges);
+  if (isPlain && givenUp.empty() && !edges.empty()) rounding = RoundFully(_body, ioEdges, roundAll, edges);
   if (!rounding || (!rounding->body && !edges.empty())) {
     rounding = roundAll(_body, edges);
     removed = {};

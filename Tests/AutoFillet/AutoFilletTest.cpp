@@ -190,21 +190,23 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   }
 }
 
-// The largest that fits, however large: in a cube of 10 nearly 5. So much is left of it with one radius all round.
+// The largest that fits, however large: in a cube a hundredth less than half its size, with one radius all round. A
+// hollow inside changes nothing.
 TEST(AutoFillet, TooLargeARadiusBecomesTheLargestThatFits) {
-  const auto volumeWith = [](double r) {
-    const double in = 10 - 2 * r;
+  const auto volumeOf = [](double size) {
+    const double r = .99 * size / 2, in = size - 2 * r;
     return in * in * in + 6 * in * in * r + 3 * M_PI * r * r * in + 4 * M_PI / 3 * r * r * r;
   };
-  for (const double radius : {5.5, 6., 14., 5000., 1e8}) {
-    OneRun run;
-    QORTopAutoFillet* const fillet =
-        QORCreateTopAutoFillet(&run.factory, run.data, Shapes::Box(&run.factory, 10, 10, 10), radius, radius);
-    const double volume = Measures::Volume(run.Result(fillet));
-    EXPECT_GT(volume, volumeWith(5)) << radius;
-    EXPECT_LT(volume, volumeWith(4.4)) << radius;
-    EXPECT_EQ(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), 1) << radius;
-  }
+  for (const bool isHollow : {false, true})
+    for (const double share : {.55, .7, .85, 500., 1e7}) {
+      SCOPED_TRACE(testing::Message() << isHollow << " " << share);
+      const double size = isHollow ? 20 : 10, radius = share * size, hollow = isHollow ? 500 * M_PI / 3 : 0;
+      OneRun run;
+      QORBody* const cube = isHollow ? Shapes::HollowBox(&run.factory) : Shapes::Box(&run.factory, 10, 10, 10);
+      QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, cube, radius, radius);
+      EXPECT_NEAR(Measures::Volume(run.Result(fillet)), volumeOf(size) - hollow, 1e-2);
+      EXPECT_EQ(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), 1);
+    }
 }
 
 // Where none of its edges has room, each gets half of what there is, the same for all radii: 10 at the corners of a
