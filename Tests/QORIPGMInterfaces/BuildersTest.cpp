@@ -484,6 +484,27 @@ TEST_F(Builders, AStreamFactoryRebuildsARecordedRun) {
   fillet->Release();
 }
 
+// One box rounded by 2 is the other, whoever asks; one rounded by 3 is not.
+TEST_F(Builders, AFilletIsComparedWithWhatWasMadeBefore) {
+  const std::unique_ptr<QORTopAutoFillet> fillet(QORCreateTopQWTAutoFillet(&factory, data, Box(), 2, 2));
+  fillet->Run();
+  for (const double radius : {2., 3.}) {
+    SCOPED_TRACE(radius);
+    QORGeoFactory own;
+    auto* const history = new QORVUXJournalList;
+    const std::unique_ptr<QORTopAutoFillet> other(
+        QORCreateTopQWTAutoFillet(&own, {nullptr, history}, Shapes::Box(&own, 20, 10, 30), radius, radius));
+    other->Run();
+    auto* const before =
+        QORInterfaceOf<QORIPGMTopCheckJournal>(new QORTopCheckJournal(&own, other->GetResult(), history));
+    ASSERT_NE(before, nullptr);
+    EXPECT_EQ(before->GetOutputBody(), other->GetResult());
+    QORVUXOutput told("", 3);
+    EXPECT_EQ(fillet->ValidateTopOutput(before, told), radius == 2) << told.Get();
+    EXPECT_EQ(before->Release(), 0u);
+  }
+}
+
 TEST(StreamFactories, NameTheirOperators) {
   struct Known {
     const char *factory, *creator;
