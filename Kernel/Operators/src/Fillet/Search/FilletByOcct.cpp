@@ -37,8 +37,10 @@ bool Merge(Work& work, const std::vector<std::unique_ptr<Change>>& changes, cons
   return progress;
 }
 
-// Where a chain runs out between smooth edges, or in the tip of an earlier strip, OCCT works until its time is up.
+// Where a chain runs out between smooth edges, or in the tip of an earlier strip, OCCT works until its time is up. In a
+// thicket it lays plates through all the faces, which takes a quarter of a second and hardly ever fits.
 bool MayEndByOcct(const Skin& skin, const TopoDS_Vertex& end) {
+  if (IsThicket(skin, end)) return false;
   const std::vector<TopoDS_Edge> edges = skin.EdgesAt(end);
   const auto isSharp = [&](const TopoDS_Edge& edge) { return skin.IsSharp(edge) || skin.FacesOf(edge).size() == 1; };
   return std::ranges::none_of(edges, BRep_Tool::Degenerated) && std::ranges::count_if(edges, isSharp) > 1;
@@ -87,6 +89,11 @@ Request RequestFor(const Task& task, double radius) {
 }
 
 }  // namespace
+
+bool IsThicket(const Skin& iSkin, const TopoDS_Vertex& iVertex) {
+  constexpr size_t kUsual = 5;  // none of a hundred real parts has more where OCCT was asked for an end
+  return iSkin.EdgesAt(iVertex).size() > kUsual;
+}
 
 bool RoundAtOnce(Work& ioWork, const std::function<void()>& iPoll) {
   constexpr size_t kMostAtOnce = 60;  // edges: more seldom succeed, and take long

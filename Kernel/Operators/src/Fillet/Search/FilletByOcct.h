@@ -4,6 +4,10 @@
 
 namespace fillets {
 
+/// Whether more edges meet in a corner than on usual parts, as where several skewed boxes come together in one point.
+/// Hardly anything closes it, and each attempt takes long.
+bool IsThicket(const Skin& iSkin, const TopoDS_Vertex& iVertex);
+
 /// Plain shapes, the most frequent by far: OCCT does all edges in one call.
 bool RoundAtOnce(Work& ioWork, const std::function<void()>& iPoll);
 

@@ -96,13 +96,14 @@ Memory::Memory()
       groups(QORKeptForRun<std::vector<KnownGroup>>()),
       _spansBefore(KnownPatches::OfRun().GetSpans().size()) {}
 
-bool Memory::IsSpentOn(size_t iEdges) const {
-  if (!_isHopeless) return false;
+bool Memory::IsSpentOn(size_t iEdges, double iTimes) const {
+  if (!_hasThickets) return false;
   // Seconds of a usual core. With fillets of half a percent, real parts of up to 550 edges take 0.1 to 17 ms for each.
   constexpr double kOfStrip = 4e-4, kOfPatch = 4e-3, kOfRequest = 0.04, kLeast = 0.3, kOfEdge = 0.02;
   const double patches = double(KnownPatches::OfRun().GetSpans().size()) - double(_spansBefore);
-  return kOfStrip * double(strips.CountBuilt()) + kOfPatch * patches + kOfRequest * double(requests.CountAsked()) >
-         kLeast + kOfEdge * double(iEdges);
+  const double cost =
+      kOfStrip * double(strips.CountBuilt()) + kOfPatch * patches + kOfRequest * double(requests.CountAsked());
+  return iTimes * cost > kLeast + kOfEdge * double(iEdges);
 }
 
 void Memory::KeepForRun() const {

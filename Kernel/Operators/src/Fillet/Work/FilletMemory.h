@@ -142,12 +142,11 @@ struct Memory {
   Memory();
   /// Not after a mishap: a step in which an allocation failed tells nothing.
   void KeepForRun() const;
-  /// Whether the search has cost more than so many edges are worth. What it has built is counted, not timed: a busy
-  /// machine changes no result.
-  bool IsSpentOn(size_t iEdges) const;
-  /// How many the first way has left. The cost counts only where that is most of them, for want of room: else later
-  /// ways save edges that would stay sharp.
-  void NoteLeft(size_t iLeft, size_t iEdges) { _isHopeless = 4 * iLeft >= 3 * iEdges; }
+  /// Whether so many times what the search has cost is more than so many edges are worth. What it has built is counted,
+  /// not timed: a busy machine changes no result. Nothing is too dear but where edges end in thickets: elsewhere later
+  /// ways save them by smaller radii.
+  bool IsSpentOn(size_t iEdges, double iTimes = 1) const;
+  void NoteThickets(bool iHas) { _hasThickets = iHas; }
 
   KnownStrips strips;
   KnownRequests requests;  // to OCCT
@@ -160,7 +159,7 @@ struct Memory {
 
  private:
   const size_t _spansBefore;
-  bool _isHopeless = false;
+  bool _hasThickets = false;
 };
 
 }  // namespace fillets
