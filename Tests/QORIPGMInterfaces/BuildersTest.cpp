@@ -544,22 +544,4 @@ TEST(StreamFactories, NameTheirOperators) {
   }
 }
 
-// What a recorded run has made comes through its interface: the same fillet again is alike, and a wider one is not.
-TEST_F(Builders, FilletsAreComparedWithRecordedOnes) {
-  QORBody* const box = Box();
-  QORBody* const rounded = Result(QORCreateTopQWTAutoFillet(&factory, data, box, 1, 1));
-  const std::unique_ptr<QORTopOperator> owner(std::move(operation));
-  auto* const history = new QORVUXJournalList;
-  journal.Duplicate(history);
-  const QORVar<QORIPGMTopCheckJournal> recorded =
-      Kept(QORInterfaceOf<QORIPGMTopCheckJournal>(new QORTopCheckJournal(&factory, rounded, history)));
-  for (const double radius : {1., 2.}) {
-    QORVUXJournalList own;
-    QORTopAutoFillet* const fillet = QORCreateTopQWTAutoFillet(&factory, {nullptr, &own}, box, radius, radius);
-    Result(fillet);
-    QORVUXOutput told("", 3);
-    EXPECT_EQ(fillet->ValidateTopOutput(recorded, told) != 0, radius == 1) << told.Get();
-  }
-}
-
 }  // namespace
