@@ -2,10 +2,14 @@
 // different values, so that none can take the place of another.
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <memory>
 
+#include "Base/Stream.h"
+#include "Base/Trace.h"
 #include "Calls.h"
 #include "Maths/Boxes.h"
+#include "Operators/Primitives.h"
 #include "QORIPGMBuilders.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -196,6 +200,250 @@ TEST_F(Settings, OfABentSheet) {
           flange->SetDataTransfo(given), flange->GetDataTransfo(found);  // it takes them over
           return found == given;
         }}});
+}
+
+/// What is written of an operator before it runs.
+std::string RecordOf(QORVUXVirtual* iOperator) {
+  QORVUXStream stream(1);
+  dynamic_cast<QORVUXOperator&>(*iOperator).WriteInput(stream);
+  return stream.GetFields();
+}
+
+/// Each setting is told to a new operator, and to another one through its interface, by the same call: both records
+/// must be alike, and unlike that of an operator that was told nothing.
+template <class Make, class MakeInterface, class... Settings>
+void ExpectRecorded(const char* iName, Make iMake, MakeInterface iMakeInterface, Settings... iSettings) {
+  const auto record = [](auto* iOperator, const auto& iTell) {
+    iTell(*iOperator);
+    const std::unique_ptr<std::decay_t<decltype(*iOperator)>> owner(iOperator);
+    return RecordOf(iOperator);
+  };
+  const std::string untold = record(iMake(), [](auto&) {});
+  int number = 0;
+  const auto expect = [&](const auto& iTell) {
+    SCOPED_TRACE(iName + std::string(", setting ") + std::to_string(++number));
+    const auto error = QORTry([&] {
+      const std::string told = record(iMake(), iTell);
+      const auto made = Kept(iMakeInterface());
+      iTell(*made);
+      EXPECT_TRUE(RecordOf(QORVUXItfProtectedServices::GetHandledObject(made)) == told);
+      EXPECT_FALSE(told == untold);
+    });
+    EXPECT_EQ(error, nullptr) << error->GetKey();
+  };
+  (expect(iSettings), ...);
+}
+
+TEST_F(Settings, OfFillets) {
+  QORFace *const keep = box->GetFaces()[1], *const other = box->GetFaces()[2];
+  QOREdge* const edge = Shapes::EdgeAt(box, {10, 0, 0});
+  QORBody* const middle = Shapes::Sheet(f, {-5, -5, 15}, {30, 0, 0}, {0, 20, 0});
+  QORAutoFilletRadiusData radius(edge, 0.7);
+  QORListPtrQORAutoFilletRadiusData radii;
+  radii.Append(&radius);
+  const auto part = [&](auto& op) {
+    const std::unique_ptr<QORPGMTopAutoFilletParting> parting(main->CreateTopAutoFilletCrossParting(middle));
+    op.AddPartingElement(parting.get());
+  };
+  const auto keepOne = [&](auto& op) { op.AddKeepFace(keep); };
+  const auto removeOne = [&](auto& op) { op.AddRemoveFace(keep), op.AddRemoveFace(other); };
+  const auto onlySome = [&](auto& op) {
+    for (QORFace* face : box->GetFaces()) op.AddOnlyFace(face);
+  };
+  ExpectRecorded(
+      "fillet", [&] { return QORCreateTopAutoFillet(f, d, box, 2, 3); },
+      [&] { return main->CreateTopAutoFillet(f, d, box, 2, 3); }, keepOne, removeOne, onlySome, part,
+      [](auto& op) { op.SetMinRadiusForCheck(0.4, 1); }, [](auto& op) { op.SetFatalMinRadiusForCheck(0.5, 1); },
+      [](auto& op) { op.SetPreviewOnly(1); }, [&](auto& op) { op.SetRadData(radii); });
+  ExpectRecorded(
+      "fillet assistant", [&] { return QORCreateTopFilletAssistant(f, d, box, 2, 3); },
+      [&] { return main->CreateTopFilletAssistant(f, d, box, 2, 3); }, keepOne, removeOne, onlySome, part);
+
+  const double convex[2] = {1, 2}, concave[2] = {3, 4}, convexSlope[2] = {5, 6}, concaveSlope[2] = {7, 8};
+  QORListPtrQOREdge edges;
+  QORListPtrQORVertex vertices;
+  edges.Append(edge), vertices.Append(Shapes::VertexAt(box, {0, 0, 0}));
+  ExpectRecorded(
+      "fillet on plies", [&] { return QORCreateTopAutoFilletOnPlies(f, d, box, convex, concave, {}); },
+      [&] { return main->CreateTopAutoFilletOnPlies(f, d, box, convex, concave, {}); },
+      [&](auto& op) { op.SetSlopeEdges(edges, convexSlope, concaveSlope); },
+      [&](auto& op) { op.SetVerticesForPatch(vertices); }, [](auto& op) { op.SetPreviewOnly(1); },
+      [](auto& op) { op.SetCreationWithNominalRadiusPreferred(1); });
+}
+
+TEST_F(Settings, OfSkins) {
+  QORBody *const lifted = Shapes::Sheet(f, {0, 0, 3}, {50, 0, 0}, {0, 40, 0}), *const line = Shapes::Polyline(
+                                                                                   f, {{25, 0, 0}, {25, 40, 0}});
+  const QORListPtrQORFace faces = skin->GetFaces();
+  QORListPtrQOREdge edges;
+  QORListPtrQORCell cells;
+  edges.Append(Shapes::EdgeAt(skin, {0, 20, 0})), cells.Append(edges[1]);
+  QORCellHashTable table;
+  table.Insert(edges[1]);
+  const auto area = [&](auto& op) { op.AppendArea(skin, 2, &faces); };
+  ExpectRecorded(
+      "skins", [&] { return QORCreateMultipleSkinOffsetOpe(f, d); },
+      [&] { return main->CreateMultipleSkinOffsetOpe(f, d); }, area,
+      [&](auto& op) { op.AppendArea(skin, 2, line, nullptr); },
+      [&](auto& op) { op.AppendApproxSkin(skin, lifted, nullptr); },
+      [&](auto& op) { area(op), op.AppendTrimmingBorder(skin, line, edges); },
+      [&](auto& op) { area(op), op.AppendDisconnectWire(skin, line); },
+      [&](auto& op) { area(op), op.AppendVariableAreaBoundary(skin, edges[1], 4, nullptr); },
+      [&](auto& op) { area(op), op.AppendVariableAreaBoundary(skin, cells, 5, nullptr); },
+      [&](auto& op) { area(op), op.AppendVariableAreaBoundary(skin, table, 6, nullptr); },
+      [&](auto& op) { op.SetBaseSurfaceBody(lifted); }, [](auto& op) { op.SetDeformationMode(1); },
+      [](auto& op) { op.SetSingleShellRequired(1); }, [](auto& op) { op.SetAllowPartialResult(1); },
+      [](auto& op) { op.SetTolerance(0.002); }, [](auto& op) { op.SetApproxSkinMode(1); },
+      [](auto& op) { op.SetLayerName("Outer"); });
+
+  QORListValQORMathPoint from, to;
+  from.Append({0, 0, 0}), to.Append({0, 0, 3});
+  const auto name = [](auto& op) { op.SetLayerName("Outer"); };
+  const auto thickness = [](auto& op) { op.SetLayerThickness(1.5); };
+  const auto partial = [](auto& op) { op.SetAllowPartialResult(0); };
+  ExpectRecorded(
+      "morphing", [&] { return QORCreateTopPolyMorphingOpe(f, d, skin); },
+      [&] { return main->CreateTopPolyMorphingOpe(f, d, skin); }, [&](auto& op) { op.AppendDeform(faces, from, to); },
+      [&](auto& op) { op.AppendFreeDeform(faces); }, [](auto& op) { op.SetAllowPartialResult(1); }, name, thickness);
+  ExpectRecorded(
+      "transition zones", [&] { return QORCreateTopTransitionZoneOpe(f, d, skin); },
+      [&] { return main->CreateTopTransitionZoneOpe(f, d, skin); },
+      [&](auto& op) { op.Append(faces, edges, 20, QORMLVerticalZone); },
+      [&](auto& op) { op.AppendWithStepHeight(faces, edges, 3, QORMLHorizontalZone); }, partial, name, thickness,
+      [](auto& op) { op.SetTolerance(0.02); });
+  ExpectRecorded(
+      "deformation", [&] { return QORCreateDeformAndConnectOpe(f, d, skin, line, lifted); },
+      [&] { return main->CreateDeformAndConnectOpe(f, d, skin, line, lifted); },
+      [&](auto& op) { op.AppendBody(wall); });
+
+  const double two = 2, three = 3;
+  QORBody* const corner = QORCreateVertex(f, d, {0, 0, 0});
+  ExpectRecorded(
+      "variable offset", [&] { return QORCreateTopHybridVariableOffset(d, skin); },
+      [&] { return basic->CreateTopHybridVariableOffset(d, skin); },
+      [&](auto& op) { op.AppendSubBody(skin, -1, {}, &two); },
+      [&](auto& op) { op.AppendSubBody(skin, 1, {}, &two), op.AppendFacesToRemoveToSubBody(skin, faces); },
+      [&](auto& op) { op.AppendWireBody(line, &two, &three); }, [&](auto& op) { op.AppendMediumWireBody(line, 4); },
+      [&](auto& op) { op.AppendVertexBody(corner, 5); }, [](auto& op) { op.SetMultiConstantMode(2); },
+      [](auto& op) { op.SetMediumCurveMode(3); }, [](auto& op) { op.SetPartialResultMode(4); },
+      [](auto& op) { op.SetCompositeOptionsMode(1); }, [](auto& op) { op.SetLinearDeformationMode(1); },
+      [](auto& op) { op.SetTangentMultiConstantAllowedMode(1); }, [](auto& op) { op.SetVolumicSimplificationMode(2); },
+      [](auto& op) { op.SetLayDownTolerance(0.03); }, [](auto& op) { op.SetOffsetMixte(1); },
+      [](auto& op) { op.SetLocalRegularization(1); }, [](auto& op) { op.SetDeviationAllowed(0.04); },
+      [](auto& op) { op.SetDeviationMode(1); }, [](auto& op) { op.SetThickSurfaceMode(1); },
+      [](auto& op) { op.SetVariableAreasAutomaticSplit(2); }, [](auto& op) { op.SetG0Hermetization(1); },
+      [](auto& op) { op.SetG0HermetizationTarget(0.05); }, [](auto& op) { op.SetG1Smoothing(1); },
+      [](auto& op) { op.SetG1SmoothingTarget(0.06); });
+}
+
+// A plate 40 x 40 x 4 hangs over a plane.
+TEST_F(Settings, OfSupports) {
+  QORBody* const plate = Shapes::Box(f, 40, 40, 4, {0, 0, 20});
+  QORBody* const hole = Shapes::Polyline(f, {{0, -2, -2}, {0, 2, -2}, {0, 2, 2}, {0, -2, 2}, {0, -2, -2}});
+  const double corner = 1 - QORPI / 4;
+  const auto blocks = [&](const std::function<void(QORIPGMVolumeSupportFillet&)>& set) {
+    return [=, this] {
+      const auto support = Kept(advanced->CreateVolumeSupportFillet(f, nullptr));
+      support->AppendBody(plate), support->SetPlate(QORMathPlane({0, 0, 0}, QORMathK)), set(*support);
+      support->Run();
+      EXPECT_NEAR(support->GetVolume(), Measures::Volume(support->GetExactResult()), 1e-5);
+      return support->GetVolume();
+    };
+  };
+  const auto pierced = [&](const std::function<void(QORIPGMVolumeSupportFillet&)>& set) {
+    return blocks([=](auto& op) { op.SetPerforationProfile(hole), op.SetPerforationStart({0, 4, 10}), set(op); });
+  };
+  QORBody* const small = Shapes::Box(f, 10, 10, 4, {60, 0, 20});
+  QORBody* const ramp = Shapes::Bar(f, {{60, 0, 10}, {100, 0, 20}, {100, 0, 24}, {60, 0, 14}}, {0, 8, 0});
+  ExpectAll(
+      {{"two plates", 1700 * 20, blocks([&](auto& op) { op.AppendBody(small); })},
+       {"least area", 1600 * 20, blocks([&](auto& op) { op.AppendBody(small), op.SetMinArea(200); })},
+       {"angle", 1600 * 20, blocks([&](auto& op) { op.AppendBody(ramp), op.SetOverhangAngle(0.2); })},
+       {"mesh", 1600 * 20, blocks([&](auto& op) { op.SetOutpuMeshSAG(0.1); })},
+       // Five through each pair of sides: they cross.
+       {"round the side", 1600 * 20 - (10 * 16 * 40 - 25 * 64), pierced([&](auto& op) { op.SetCurvilinearPerfo(8); })},
+       {"plate", 1600 * 15, blocks([](auto& op) {
+          op.SetPlate(QORMathPlane({0, 0, 5}, QORMathK));
+        })},
+       {"direction", 1600 * 6, blocks([](auto& op) {
+          op.SetPlate(QORMathPlane({0, 0, 30}, QORMathK)), op.SetDirection({0, 0, -1});
+        })},
+       {"clearance", 38 * 38 * 19, blocks([](auto& op) { op.SetClearance(1); })},
+       {"round", (1600 - 4 * 9 * corner) * 20, blocks([](auto& op) { op.SetFilletRadius(3); })},
+       {"hollow", (1600 - 36 * 36) * 20, blocks([](auto& op) { op.SetThickness(2); })},
+       {"leaning", 20. / 3 * (1600 + 1296 + 1440), blocks([](auto& op) { op.SetDraftAngle(std::atan(0.1)); })},
+       {"hole", 1600 * 20 - 16 * 40, pierced([](auto&) {})},
+       {"short hole", 1600 * 20 - 16 * 5, pierced([](auto& op) { op.SetPerforationDepth(1, 5); })},
+       {"row of holes", 1600 * 20 - 5 * 16 * 40, pierced([](auto& op) {
+          op.SetOneAxisPerfo({0, 1, 0}, 8);
+        })},
+       // Five along y, from 4 to 36, and above them once more at 16.
+       {"rows of holes", 1600 * 20 - 10 * 16 * 40, pierced([](auto& op) {
+          op.SetTwoAxisPerfo({0, 1, 0}, {0, 0, 1}, 8, 6);
+        })}});
+}
+
+TEST_F(Settings, OfCones) {
+  QORBody* const plate = Shapes::Box(f, 40, 40, 4, {0, 0, 20});
+  const auto cones = Kept(advanced->CreateMultiConeSupport(f, d));
+  const auto finished = Kept(advanced->CreateMultiConeSupportFillet(f, nullptr));
+  cones->AppendBody(plate), cones->SetPlate(QORMathPlane({0, 0, 0}, QORMathK)), cones->SetConeRadii(3, 1);
+  cones->SetSpacing(8);  // five rows of five from 4 on
+  finished->SetConeSupport(cones);
+  const auto first = [&] { return cones->Run(), cones->BeginningResult(), cones->NextResult(), cones->GetResult(); };
+  const double cone = QORPI * 20 / 3 * (9 + 3 + 1);
+  ExpectAll({{"cone", cone, [&] { return Measures::Volume(first()); }},
+             {"cones", 25, [&] { return cones->GetNumberOfResults(); }},
+             {"foot", 9 * QORPI,
+              [&] {
+                QORBody* const one = first();
+                const QORMathPoint middle = Measures::Middle(one);
+                return Measures::Area(Shapes::FaceAt(one, {middle[0], middle[1], 0}));
+              }},
+             {"finished", 25 * cone, [&] { return finished->Run(), Measures::Volume(finished->GetExactResult()); }},
+             {"their number", 25, [&] { return finished->GetNbOfSupports(); }},
+             {"in words", 25, [&] { return std::atoi(finished->Summary()); }},
+             {"no mesh", 0, [&] { return finished->GetMeshResult() != nullptr; }},
+             {"mesh", 1,
+              [&] { return finished->SetOutpuMeshSAG(0.05), finished->Run(), finished->GetMeshResult() != nullptr; }},
+             {"clearance", 0.5, [&] { return cones->SetClearance(0.5), Measures::Distance(first(), plate); }},
+             {"hollow", 0, [&] { return cones->SetHollow(1), Measures::Volume(first()); }},
+             {"merged", 1, [&] { return cones->SetMerged(1), cones->Run(), cones->GetNumberOfResults(); }},
+             {"upside down", 24.5 + 44, [&] {
+                cones->SetPlate(QORMathPlane({0, 0, 44}, QORMathK)), cones->SetDirection({0, 0, -1});
+                return 2 * Measures::Middle(first())[2];
+              }}});
+}
+
+TEST_F(Settings, OfScans) {
+  const auto scan = Kept(main->CreateAutoBaseScan(QORAutoBaseScan::ScanType(4)));
+  QORMathPoint place;
+  QORMathVector way;
+  for (const double x : {1., 2., 5.}) scan->AddPoint({x, 0, 0}, {0, 0, x});
+  scan->EndOfScan();
+  for (const double x : {7., 9.}) scan->AddPoint({x, 0, 0}, {0, x, 0});
+  const auto copy = Kept(scan->Clone());
+  ExpectAll({{"type", 4, [&] { return scan->GetType(); }},
+             {"rows", 2, [&] { return scan->GetNumberOfScans(); }},
+             {"points", 32, [&] { return 10 * scan->GetNumberOfPointsInScan(1) + scan->GetNumberOfPointsInScan(2); }},
+             {"second of the first row", 22, [&] { return scan->GetPoint(1, 2, place, way), 10 * place[0] + way[2]; }},
+             {"lines", 4 + 2, [&] { return Measures::Length(scan->CreateBody(f, d)); }},
+             {"no fillet", 0, [&] { return scan->GetAsAutoFilletScan() != nullptr; }},
+             {"copy", 1, [&] { return scan->IsEqualTo(copy, 1e-9); }},
+             {"other", 0,
+              [&] {
+                return copy->AddPoint({9.5, 0, 0}, {0, 0, 1}), scan->IsEqualTo(copy, 1e-9);
+              }},
+             {"code", 1, [&] {
+                QORVUXOutput code("", 3);
+                return scan->GenerateCode(code, "lines"), std::strstr(code.Get(), "lines") != nullptr;
+              }}});
+
+  const auto fillet = Kept(main->CreateTopAutoFillet(f, d, box, 2, 2));
+  fillet->SetPreviewOnly(1), fillet->Run();
+  const auto tracks = Kept(fillet->GetFilletTracksPolyLines());
+  ASSERT_TRUE(tracks);
+  EXPECT_EQ(tracks->GetType(), QORAutoFilletScan::Tracks);
 }
 
 }  // namespace

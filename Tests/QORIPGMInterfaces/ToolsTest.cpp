@@ -303,4 +303,80 @@ TEST_F(Tools, OfImagesOnABorder) {
   });
 }
 
+// The journal says that an edge became another one, with a vertex made on it, and that an edge of the support was
+// replaced. Told are type, 100 for each first object and 10000 for each last one.
+TEST_F(Tools, OfJournals) {
+  QORBody* const image = Shapes::Polyline(f, {{0, 40, 9}, {100, 40, 9}});
+  QORBody* const support = Shapes::Rectangle(f, 5, 5);
+  const unsigned edges = edge->GetType();
+  using Journal = QORVUXJournal;
+  const auto journal = [&](const std::function<void(QORVUXJournalList*)>& iFormat) {
+    return [=, this] {
+      const auto one = [](QORGeometry* iObject) { return QORListPtrQORGeometry(&iObject, 1); };
+      QORListPtrQORCell made, others;
+      for (const int dimension : {1, 0}) image->GetCells(dimension, made);
+      support->GetCells(1, others);
+      QORVUXJournalList list;
+      auto* const info = new QORVUXJournalInfo(7);
+      list.Report(Journal::Modification, one(edge), one(made[1]));
+      list.Report(Journal::Creation, one(edge), one(made[2]), info);
+      list.Report(Journal::Modification, one(others[1]), one(others[2]));
+      info->Release();
+      iFormat(&list);
+      double told = 0;
+      for (QORVUXJournalItem* item : list.GetItems()) {
+        told += item->GetType() + 100 * item->GetFirstObjs()->Size() + 10000 * item->GetLastObjs()->Size();
+        if (item->GetAssociatedInfo()) told += 1e6 * item->GetAssociatedInfo()->GetValue();
+      }
+      return told;
+    };
+  };
+  ExpectAll({
+      {"as it is", 7030367, journal([](auto) {})},
+      {"DumpVUXJournal", 7030367, journal([&](auto list) { tools->JournalTools_DumpVUXJournal("title", list); })},
+      {"FormatJournal", 2 * 10125,
+       journal([&](auto list) { tools->JournalTools_FormatJournal(line, image, list, Journal::Absorption); })},
+      // The other vertex has no origin.
+      {"FormatJournal of many", 3 * 10023 + 2 * 100, journal([&](auto list) {
+         QORListPtrQORBody results;
+         results.Append(image), tools->JournalTools_FormatJournal(line, results, list);
+       })},
+      {"FormatJournalByHomogenization", 10124, journal([&](auto list) {
+         tools->JournalTools_FormatJournalByHomogenization(line, image, list, Journal::Subdivision);
+       })},
+      // Both ends are told besides.
+      {"FormatProjectJournal", 7e6 + 4 * 10123,
+       journal([&](auto list) { tools->JournalTools_FormatProjectJournal(line, image, support, list); })},
+      {"FormatProjectJournalCx2", 3 * 10123,
+       journal([&](auto list) { tools->JournalTools_FormatProjectJournalCx2(line, support, image, list); })},
+      {"RemoveNoPertinentItems", 7020244,
+       journal([&](auto list) { tools->JournalTools_RemoveNoPertinentItems(line, list); })},
+      {"RemoveInfoJournalAfterCleanCurve", 30367,
+       journal([&](auto list) { tools->JournalTools_RemoveInfoJournalAfterCleanCurve(list, 1); })},
+      {"RemoveInfoJournalAfterCleanCurve, of edges", 7030367,
+       journal([&](auto list) { tools->JournalTools_RemoveInfoJournalAfterCleanCurve(list, 0); })},
+      {"SuppresGeometricTypeFromJournalItem", 7010021,
+       journal([&](auto list) { tools->JournalTools_SuppresGeometricTypeFromJournalItem(list, edges); })},
+      {"SuppresItemTypeFromJournal", 2 * 10123,
+       journal([&](auto list) { tools->JournalTools_SuppresItemTypeFromJournal(list, Journal::Creation); })},
+  });
+}
+
+TEST_F(Tools, OfWiresThatAreJoined) {
+  QORBody *straight = nullptr, *const given = Shapes::Polyline(f, {{100, 40, 0}, {50, 60, 0}, {0, 40, 0}});
+  ASSERT_GE(tools->TopoEval_WireDuplication(f, line, straight, d), 0);
+  QORBody* const ring = f->CreateBody();
+  ring->AddDomain(straight->GetDomain(1));
+  QORVertex *start, *end;
+  straight->GetDomain(1)->CastToWire()->GetExtremities(start, end);
+  QORBody *const first = tools->GeomTools_CreatePointBodyFromVertex(f, start),
+                 *const last = tools->GeomTools_CreatePointBodyFromVertex(f, end);
+  QORBody* bent = given;
+  ExpectAll({{"ExtremitiesWireMerger", 3, [&] {
+                tools->TopoEval_ExtremitiesWireMerger(f, bent, first, last, ring, d);
+                QORListPtrQORCell vertices;
+                return ring->GetCells(0, vertices), bent == given ? -1 : vertices.Size();
+              }}});
+}
+
 }  // namespace
