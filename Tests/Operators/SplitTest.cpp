@@ -318,6 +318,27 @@ TEST(Split, SolidsThatShareAWallAreCutTogether) {
   EXPECT_NEAR(volumes[1], 1200, 1e-6);
 }
 
+// Two boxes that run into each other become three solids. The middle one has no face of its own.
+TEST(Split, ASolidBetweenSharedWallsIsCutWithTheOthers) {
+  OneRun run;
+  QORBody* const large = Shapes::Box(&run.factory, 10, 10, 10);
+  QORBody* const small = Shapes::Box(&run.factory, 10, 6, 6, {5, 2, 2});
+  for (const double at : {4, 5, 7, 10, 12}) {  // 5 and 10: in a wall
+    QORListPtrQORBody boxes;
+    boxes.Append(large);
+    boxes.Append(small);
+    QORBody* merged = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, run.data, boxes));
+    QORBody* skin = Shapes::Plate(&run.factory, {at, -1, -1}, {0, 12, 0}, {0, 0, 12});
+    for (const int behind : {1, 0}) {
+      auto* const split = QORCreateSplitBySkin(&run.factory, run.data, merged, skin);
+      split->SetKeepBehind(behind);
+      const double volume = Measures::Volume(run.Result(split));
+      const double left = 100 * std::min(at, 10.) + 36 * std::max(at - 10, 0.);
+      EXPECT_NEAR(volume, behind ? left : 1180 - left, 1e-6) << at;
+    }
+  }
+}
+
 // Where two blocks meet, one stands out by the resolution all round. Its narrow faces there are cut as all others.
 TEST(Split, AcrossFacesAsNarrowAsTheResolution) {
   constexpr double kStep = QORResolution, kWide = 10 + 2 * kStep;

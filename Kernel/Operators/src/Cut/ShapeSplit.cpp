@@ -262,13 +262,24 @@ QORShapeOutcome TryRelimit(const TopoDS_Shape& iBody, const TopoDS_Shape& iSolid
   return {result, engine.GetHistory(result, {0}), {}};
 }
 
-// Where solids share a wall, its pieces bound two of them, which no sorting of faces tells apart: so each is divided as
-// a whole.
+bool ShareWalls(const TopoDS_Shape& iSolids) {
+  TopTools_MapOfShape walls;
+  for (const TopoDS_Shape& solid : CellsOf(iSolids, TopAbs_SOLID))
+    for (const TopoDS_Shape& face : CellsOf(solid, TopAbs_FACE))
+      if (!walls.Add(face)) return true;
+  return false;
+}
+
+// Where solids share a wall, its pieces bound two of them, which no sorting of faces tells apart, and its normal leaves
+// the matter of one of them only: so each is divided as a whole.
 QORShapeOutcome TrySplitWalled(const TopoDS_Shape& iSolids, const TopoDS_Shape& iSkin, int iSide, double iTolerance,
                                const Message_ProgressRange& iProgress) {
   Engine engine({iSolids, iSkin}, Engine::Divided);
   engine.SetTolerance(iTolerance);
+  engine.FindShortSections();
   if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
+  if (engine.GetContacts(0, 1).empty()) return {};
+  if (QORShapes open = engine.GetOpenEnds(0, 1); !open.empty()) return Failed(open, kIncompleteCut);
   const std::vector<Engine::Side> sides = engine.GetSides(0, 1);
   TopTools_MapOfShape behind, ahead;
   for (size_t i = 0; i < sides.size(); i++)
@@ -331,6 +342,7 @@ QORShapeOutcome HalvesOf(const Engine& iCut, int iSide) {
 
 QORShapeOutcome TrySplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iSkin, int iSide, double iTolerance,
                               const Message_ProgressRange& iProgress) {
+  if (ShareWalls(iSolid)) return TrySplitWalled(iSolid, iSkin, iSide, iTolerance, iProgress);
   Engine engine({iSolid, iSkin});
   engine.SetTolerance(iTolerance);
   engine.FindShortSections();  // one that is missing keeps both halves together
