@@ -13,6 +13,7 @@
 #include "Base/Stream.h"
 #include "Base/StreamFactory.h"
 #include "Base/Trace.h"
+#include "Calls.h"
 #include "Harness/Record.h"
 #include "Maths/PointSets.h"
 #include "Meshes/PolyMesh.h"
@@ -40,14 +41,6 @@ double SizeOf(QORBody* iBody) {
   if (!iBody) return 0;
   const double volume = Measures::Volume(iBody), area = Measures::Area(iBody);
   return std::abs(volume) > 1e-6 ? volume : area > 0 ? area : Measures::Length(iBody);
-}
-
-/// In a handle that alone counts it.
-template <class Interface>
-QORVar<Interface> Kept(Interface* iMade) {
-  const QORVar<Interface> handle(iMade);
-  if (iMade) iMade->Release();
-  return handle;
 }
 
 /// The same operation both ways, set up by the same calls: they must find the same number, and it is not 0.

@@ -16,31 +16,7 @@
 
 namespace {
 
-struct Settings : testing::Test, OneRun {
-  QORVar<QORIPGMHalvexItfBldr> main = QORFindBuilder<QORIPGMHalvexItfBldr>();
-  QORVar<QORIPGMHalvexBasicItfBldr> basic = QORFindBuilder<QORIPGMHalvexBasicItfBldr>();
-  QORVar<QORIPGMBrantGMAdvItfBldr> advanced = QORFindBuilder<QORIPGMBrantGMAdvItfBldr>();
-  QORVar<QORIPGMTopologicalOpeGMAdvItfBldr> topological = QORFindBuilder<QORIPGMTopologicalOpeGMAdvItfBldr>();
-  QORGeoFactory* const f = &factory;
-  const QORTopData& d = data;
-  QORBody* const box = Shapes::Box(f, 20, 10, 30);
-  QORBody* const skin = Shapes::Sheet(f, {0, 0, 0}, {50, 0, 0}, {0, 40, 0});
-  QORBody* const wall = Shapes::Sheet(f, {0, 0, 0}, {50, 0, 0}, {0, 0, 40});
-
-  QORListPtrQORFace Faces(int iCount) {
-    QORListPtrQORFace faces;
-    for (int i = 1; i <= iCount; i++) faces.Append(box->GetFaces()[i]);
-    return faces;
-  }
-};
-
-/// In a handle that alone counts it.
-template <class Interface>
-QORVar<Interface> Kept(Interface* iMade) {
-  const QORVar<Interface> handle(iMade);
-  if (iMade) iMade->Release();
-  return handle;
-}
+struct Settings : Adapters {};
 
 TEST_F(Settings, OfAPositionForPrinting) {
   const auto setup = Kept(advanced->CreatePrintSetup(f, nullptr));
@@ -444,6 +420,99 @@ TEST_F(Settings, OfScans) {
   const auto tracks = Kept(fillet->GetFilletTracksPolyLines());
   ASSERT_TRUE(tracks);
   EXPECT_EQ(tracks->GetType(), QORAutoFilletScan::Tracks);
+  // On each face a rectangle that is shorter and narrower by 4.
+  EXPECT_NEAR(Measures::Length(tracks->CreateBody(f, d)), 4 * (16 + 6 + 16 + 26 + 6 + 26), 1e-6);
+}
+
+TEST_F(Settings, OfOffsets) {
+  QORBody *const line = Shapes::Polyline(f, {{25, 0, 0}, {25, 40, 0}}), *const plate = Shapes::Box(f, 100, 60, 2);
+  ExpectRecorded(
+      "mid-surface", [&] { return QORCreateAutoMidSurfaceOperator(f, d, plate); },
+      [&] { return main->CreateAutoMidSurfaceOperator(f, d, plate); }, [](auto& op) { op.SetMaxThickness(5); },
+      [](auto& op) { op.SetAutoMaxThickness(1); }, [](auto& op) { op.SetFlatShapeMode(1); },
+      [](auto& op) { op.SetOffsetMode(1); }, [](auto& op) { op.SetComputeNonManifoldResult(1); });
+  ExpectRecorded(
+      "fuzzy offset", [&] { return new QORFuzzySurfaceOffsetOper(d, skin); },
+      [&] { return basic->CreateFuzzySurfaceOffsetOper(d, skin); }, [](auto& op) { op.SetDeviationAllowed(0.7); },
+      [](auto& op) { op.SetClientOffsetValue(5); }, [](auto& op) { op.SetOrientation(0); },
+      [](auto& op) { op.SetTypeOfOperation(PolyThickSurface); }, [](auto& op) { op.SetSmoothOption(1); },
+      [](auto& op) { op.SetPercentOfSuccessInFit(0.8); });
+  ExpectRecorded(
+      "simplification", [&] { return QORCreateFuzzyTopoSimplifyOper(f, d, skin, 1); },
+      [&] { return basic->CreateFuzzyTopoSimplifyOper(f, d, skin, 1); }, [](auto& op) { op.SetDeviationAllowed(0.7); },
+      [](auto& op) { op.SetRadiusValue(6); });
+
+  const std::unique_ptr<QORDistanceTool> side(QORCreateTopGeodesicDistanceTool(f, d, 1, nullptr));
+  QORRawColldouble offsets;
+  QORListPtrQORAutoParallelFallback specs;
+  QORAutoParallelFallback spec(1, 2, 0.3);
+  offsets.Append(3), offsets.Append(7), specs.Append(&spec);
+  ExpectRecorded(
+      "parallels", [&] { return QORCreateTopAutoParallel(f, d, skin, line, side.get()); },
+      [&] { return main->CreateTopAutoParallel(f, d, skin, line, side.get()); },
+      [](auto& op) { op.SetConstantOffset(5, 2); }, [&](auto& op) { op.SetListOfOffsets(offsets); },
+      [&](auto& op) { op.SetListOfSpecs(specs); });
+}
+
+TEST_F(Settings, OfFlatPatterns) {
+  QORBody* const bent = Shapes::TurnedSheet(f, {{0, 10, 0}, {20, 10, 0}}, {1, 0, 0}, QORPI / 2);
+  QORBody *const border = Shapes::WireOf(bent, {{10, 10, 0}}), *const line =
+                                                                   Shapes::Polyline(f, {{0, 0, 0}, {20, 0, 0}});
+  QORFace* const face = bent->GetFaces()[1];
+  QOREdge* const edge = Shapes::EdgeAt(bent, {10, 10, 0});
+  QORVertex* const vertex = Shapes::VertexAt(bent, {0, 10, 0});
+  const QORMathPlane plane({1, 2, 3}, {1, 0, 0}, {0, 1, 0});
+  QORListPtrQOREdge edges;
+  QORListPtrQORCell cells;
+  QORListPtrQORBody wires, images;
+  QORRawColldouble angles;
+  edges.Append(edge), cells.Append(edge), wires.Append(border), images.Append(line);
+  angles.Append(0.1), angles.Append(0.2);
+  ExpectRecorded(
+      "unfold", [&] { return QORCreateTopFrFShellUnfold(f, d, bent); },
+      [&] { return basic->CreateTopFrFShellUnfold(f, d, bent, nullptr); }, [&](auto& op) { op.SetEdgesToTear(edges); },
+      [&](auto& op) { op.SetInitialLocation(&plane, face); }, [&](auto& op) { op.SetInitialLocation(border); },
+      [&](auto& op) { op.SetInitialLocation(vertex, edge, face); }, [&](auto& op) { op.SetTargetLocation(&plane); },
+      [](auto& op) { op.SetJournalOptions(1, QORVUXJournal::Subdivision); },
+      [&](auto& op) { op.SetCellsToFix(cells, &angles); },
+      [&](auto& op) { op.SetWireImages(wires, images, angles, nullptr); },
+      [](auto& op) { op.SetFittingWithAddedPoints(); }, [](auto& op) { op.SetForceMappingFunctionComputation(1); },
+      [](auto& op) { op.SetCreateUnfoldedShellTrackingAttribute(1); }, [](auto& op) { op.SetARAPMode(2); });
+
+  QORBody* const plating = Shapes::TurnedSheet(f, {{0, 1000, 0}, {5000, 800, 0}}, {1, 0, 0}, QORPI / 2);
+  ExpectRecorded(
+      "plating", [&] { return QORCreateTopShellExpansion(f, d, plating); },
+      [&] { return basic->CreateTopShellExpansion(f, d, plating); },
+      [](auto& op) {
+        op.SetReferenceOrigin({1, 2, 3});
+      },
+      [](auto& op) {
+        op.SetReferenceVector({4, 5, 6});
+      },
+      [](auto& op) {
+        op.SetSymmetryNormal({7, 8, 9});
+      },
+      [](auto& op) { op.SetAttachMeshAttributes(); }, [](auto& op) { op.SetTransferTolerance(0.3); },
+      [&](auto& op) { op.SetBodiesToTransfer(wires, nullptr); }, [](auto& op) { op.SetShellExpansionMode(2); });
+
+  const std::unique_ptr<QORUnFoldedAeroReportLaw> law(
+      QORCreateUnFoldedAeroIsotopologicalReportLaw(f, nullptr, line, line));
+  const auto complete = [&](auto& op) {
+    op.SetSurfSupports(skin, wall), op.SetRefCurves(line, line), op.SetBodyToTransform(border);
+  };
+  ExpectRecorded(
+      "flange",
+      [&] {
+        auto* const made = QORCreateTopUnFoldedAeroOperator(f, d);
+        return complete(*made), made;
+      },
+      [&] {
+        auto* const made = basic->CreateTopUnFoldedAeroOperator(f, d);
+        return complete(*made), made;
+      },
+      [](auto& op) { op.SetActivateMapping(1); }, [](auto& op) { op.SetDistanceToProject(5); },
+      [](auto& op) { op.SetActivateTopoMap(1); }, [](auto& op) { op.SetActivateC1Check(0); },
+      [&](auto& op) { op.SetReportLaw(law.get()); }, [&](auto& op) { op.SetInitPoints(line, border); });
 }
 
 }  // namespace

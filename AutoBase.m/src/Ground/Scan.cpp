@@ -61,23 +61,26 @@ QORBody* QORAutoBaseScan::CreateScanBody(QORGeoFactory* iFactory, const QORTopDa
                                          QORWire*& oWire) const {
   QORVUXCheck(iFactory);
   oWire = nullptr;
-  const int segments = GetNumberOfPointsInScan(iRow) - 1;
-  if (segments < 1) return nullptr;
+  const int points = GetNumberOfPointsInScan(iRow);
+  if (points < 2) return nullptr;
   std::vector<QORCurve*> curves;
   std::vector<QORCrvLimits> limits;
   QORMathPoint from, to;
   QORMathVector vector;
   GetPoint(iRow, 1, from, vector);
-  for (int i = 2; i <= segments + 1; i++, from = to) {
+  for (int i = 2; i <= points; i++) {
     GetPoint(iRow, i, to, vector);
     QORCurve* const line = iFactory->CreateLine(from, to);
+    if (!line) continue;  // corners may stand there twice, as ends of both lines
+    from = to;
     curves.push_back(line);
     limits.emplace_back();
     line->GetLimits(limits.back());
   }
+  if (curves.empty()) return nullptr;
   const std::vector<short> orientations(curves.size(), 1);
-  const std::unique_ptr<QORTopOperator> wire(
-      QORVUXCheck(QORCreateTopWire(iFactory, iData, segments, curves.data(), limits.data(), orientations.data())));
+  const std::unique_ptr<QORTopOperator> wire(QORVUXCheck(
+      QORCreateTopWire(iFactory, iData, int(curves.size()), curves.data(), limits.data(), orientations.data())));
   wire->Run();
   QORBody* const body = wire->GetResult();
   if (body && body->GetNbDomains()) oWire = body->GetDomain(1)->CastToWire();

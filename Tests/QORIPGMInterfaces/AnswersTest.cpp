@@ -1,0 +1,304 @@
+// What operators answer after a run, through their interfaces. Answers of one type differ, so that none can take the
+// place of another.
+#include <set>
+
+#include "Calls.h"
+#include "Geometry/Surfaces.h"
+#include "Maths/PointSets.h"
+#include "Meshes/PolyMesh.h"
+#include "Operators/Primitives.h"
+#include "QORUnFoldedAeroAttributes.h"
+#include "QORWallThicknessPolyhedralBody.h"
+
+namespace {
+
+struct Answers : Adapters {
+  QORMathPoint place;
+  QORMathVector way;
+  QORListPtrQORFace faces, others, rest;
+
+  QORBody* Point(double iX, double iY, double iZ) { return QORCreateVertex(f, d, {iX, iY, iZ}); }
+};
+
+/// Sets up and runs the operation both ways. Each question gives several numbers: they must be the same both times.
+template <class Operator, class Interface, class SetUp, class... Questions>
+void ExpectSame(const char* iName, Operator* iOperator, Interface* iInterface, SetUp iSetUp, Questions... iAsk) {
+  const std::unique_ptr<Operator> own(iOperator);
+  const auto made = Kept(iInterface);
+  int number = 0;
+  const auto expect = [&](const auto& iQuestion) {
+    SCOPED_TRACE(iName + std::string(", question ") + std::to_string(++number));
+    const std::vector<double> told = iQuestion(*own);
+    EXPECT_EQ(iQuestion(*made), told);
+    EXPECT_EQ(std::set<double>(told.begin(), told.end()).size(), told.size()) << "some are alike";
+  };
+  const auto error = QORTry([&] {
+    iSetUp(*own), iSetUp(*made);
+    (expect(iAsk), ...);
+  });
+  EXPECT_EQ(error, nullptr) << iName << ": " << error->GetKey();
+}
+
+constexpr auto kRun = [](auto& op) { op.Run(); };
+
+TEST_F(Answers, OfFillets) {
+  // A step: seventeen convex edges and a concave one.
+  QORBody* const step =
+      Shapes::Bar(f, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {10, 0, 10}, {10, 0, 20}, {0, 0, 20}}, {0, 15, 0});
+  const double radii[2] = {1, 2};
+  QORListPtrQOREdge convex, concave;
+  const auto plies = Kept(main->CreateTopAutoFilletOnPlies(f, d, step, radii, radii, {}));
+  ExpectAll({{"edges to fillet", 1701, [&] {
+                plies->GetEdgesToFillet(convex, concave);
+                return 100 * convex.Size() + concave.Size();
+              }}});
+  ExpectSame(
+      "fillet on plies", QORCreateTopAutoFilletOnPlies(f, d, step, radii, radii, {}),
+      main->CreateTopAutoFilletOnPlies(f, d, step, radii, radii, {}), kRun,
+      [](auto& op) {
+        QORListPtrQORFace nominal, other, none;
+        QORRawColldouble found;
+        op.GetFacesCreatedByRun(nominal, other, none, found);
+        return std::vector<double>{nominal.Size() + .1, other.Size() + .2, none.Size() + .3, found.Size() + .4};
+      },
+      [](auto& op) {
+        QORListPtrQORFace nominal, other, none;
+        op.GetFacesCreatedByRun(nominal, other, none);
+        return std::vector<double>{nominal.Size() + .1, other.Size() + .2, none.Size() + .3};
+      },
+      [](auto& op) {
+        QORListPtrQORBody bodies;
+        QORRawCollint results;
+        op.GetWireBodiesOfEdgesToBeFilletedDuringRun(bodies, results);
+        return std::vector<double>{bodies.Size() + .1, results.Size() + .2};
+      },
+      [](auto& op) {
+        QORListPtrQORVertex complex, failed;
+        op.GetAllComplexVertices(complex), op.GetFailedVertexPatchVertices(failed);
+        return std::vector<double>{complex.Size() + .1, failed.Size() + .2};
+      });
+
+  const auto preview = Kept(main->CreateTopAutoFillet(f, d, box, 2, 2));
+  preview->AddKeepFace(Shapes::FaceAt(box, {10, 5, 30})), preview->SetPreviewOnly(1), preview->Run();
+  const auto borders = Kept(preview->GetNonFilletBordersPolyLines());
+  QORListPtrQORIPGMAutoBaseScan scans;
+  preview->GetPreviewScans(scans), preview->GetPotentiallyMissingSliversAndCracks(faces);
+  ASSERT_TRUE(borders);
+  EXPECT_EQ(borders->GetType(), QORAutoFilletScan::NonFilletBorders);
+  EXPECT_EQ(faces.Size(), 0);
+  for (auto* scan : scans) scan->Release();
+}
+
+TEST_F(Answers, OfOutlines) {
+  const auto lines = Kept(advanced->CreateTopSilhouette(f, d, box));
+  const auto seen = [&] { return lines->Run(), Measures::Length(lines->GetResult()); };
+  lines->SetSharpEdges(1);
+  const auto parting = Kept(advanced->CreateTopPartingLine(f, d, box));
+  const auto sideOf = [&](const QORMathPoint& at) {
+    QORRawCollint sides;
+    faces.RemoveAll(), parting->Run(), parting->GetListOfFacesAndSides(faces, sides);
+    return double(sides[faces.Locate(Shapes::FaceAt(box, at))]);
+  };
+  QORVUXJournalList journal;
+  const QORMathPoint top(10, 5, 30), left(0, 5, 15), right(20, 5, 15);
+  ExpectAll({{"along x, on a plane", 2 * (10 + 30),
+              [&] {
+                lines->SetViewDirection({1, 0, 0}), lines->SetOutputPlane(QORMathPlane({50, 0, 0}, QORMathI));
+                return seen();
+              }},
+             {"where they lie", 50, [&] { return Measures::Middle(lines->GetResult())[0]; }},
+             {"number of wires", 1, [&] { return lines->GetNumberOfWires(); }},
+             {"faces", 1, [&] { return lines->GetFaces(faces), faces.Size() > 0; }},
+             // The side at x = 20 is 80 away, the plane 100.
+             {"from an eye", 2 * (10 + 30) * 100 / 80., [&] {
+                lines->SetViewPoint({100, 5, 15}), lines->SetOutputPlane(QORMathPlane({0, 0, 0}, QORMathI));
+                lines->SetOuterOnly(1), lines->SetHiddenLines(0), lines->SetTolerance(1e-4);
+                return seen();
+              }}});
+  ExpectAll({{"top, along z", 1,
+              [&] {
+                return parting->SetViewDirection({0, 0, 1}), sideOf(top);
+              }},
+             {"top, against z", -1,
+              [&] {
+                return parting->SetViewDirection({0, 0, -1}), sideOf(top);
+              }},
+             {"right, moved along x", 1,
+              [&] {
+                return parting->SetVolumetricSweepMode({1, 0, 0}, {}), sideOf(right);
+              }},
+             {"left, moved along x", -1, [&] { return sideOf(left); }},
+             // Round the y axis from z to x: over the axis it goes along x and down.
+             {"top, turned about y", -1,
+              [&] {
+                return parting->SetVolumetricSweepMode({}, {0, 1, 0}), sideOf(top);
+              }},
+             {"journal", 1, [&] { return parting->SetJournalList(journal), parting->GetJournalList() == &journal; }}});
+}
+
+// What lies of the box in a sheet of 1 over and 2 under a rectangle 10 x 20, whose border at x = 15 leans.
+TEST_F(Answers, OfASlot) {
+  QORBody* const sheet = Shapes::Sheet(f, {5, -5, 15}, {10, 0, 0}, {0, 20, 0});
+  QOREdge* const border = Shapes::EdgeAt(sheet, {15, 5, 15});
+  QORShell* const shell = sheet->GetDomain(1)->CastToShell();
+  const auto matter = [&](const std::function<void(QORIPGMTrimByThick&)>& set) {
+    return [=, this] {
+      const auto slot = Kept(topological->CreateTrimByThick(d, sheet, box, nullptr, 1, -2));
+      slot->SetSideToKeep(-1), set(*slot), slot->Run();
+      return Measures::Volume(slot->GetResult());
+    };
+  };
+  QORSurface* const slope = f->CreatePlane({15, 0, 15}, QORMathVector(1, 0, 1), QORMathVector(0, 1, 0));
+  QORBody* const leaning = Shapes::Sheet(f, {12, -5, 12}, {6, 0, 6}, {0, 20, 0});
+  ExpectAll(
+      {{"side by a surface", 300 + 10 * (0.5 - 2), matter([&](auto& op) { op.SetSpecSideSurface(border, slope); })},
+       {"side by a face", 300 + 10 * (0.5 - 2),
+        matter([&](auto& op) { op.SetSideFaceFromEdge(border, leaning->GetFaces()[1]); })},
+       {"the other way", 300 + 10 * (2 - 0.5), matter([&](auto& op) {
+          op.SetCoefOriForShellToThick(shell, -1);
+          op.SetSpecSideSurface(border, slope);
+        })},
+       {"settings without effect", 300, matter([&](auto& op) {
+          op.SetSideForSplittingEdge(border, shell, 1, -1), op.SetCoefOriForShellSupport(shell, -1);
+          op.SetDisconnectingEdge(border, shell, QORVUXJournal::Creation, nullptr, QORVUXJournal::Creation, nullptr, 1);
+          op.SetOffsetFaces(sheet->GetFaces()[1], nullptr, nullptr), op.SetApproxOffsetMode(1);
+          op.SetSimplifyAroundBorderLyingOn(1), op.SetG1HealingMode(1), op.SetG1HealingTolerance(0.1);
+        })}});
+}
+
+TEST_F(Answers, OfFlatPatterns) {
+  const auto mesh = [](auto& op) {
+    int triangles = 0, vertices = 0;
+    op.GetMeshSize(triangles, vertices);
+    return std::vector<double>{double(triangles), double(vertices)};
+  };
+  QORBody* const bulge = Shapes::SplineFace(f);
+  QORFace* const face = bulge->GetFaces()[1];
+  QOREdge* const edge = Shapes::EdgeAt(bulge, {10, 0, 0});
+  QORListPtrQORBody wires;
+  wires.Append(Shapes::WireOf(bulge, {{10, 0, 0}}));
+  ExpectSame(
+      "bulge", QORCreateTopFrFShellUnfold(f, d, bulge), basic->CreateTopFrFShellUnfold(f, d, bulge, nullptr), kRun,
+      mesh,
+      [](auto& op) {
+        double least = 0, most = 0, mean = 0, ofVertex = 0;
+        op.ComputeDistortion(7, least, most, mean), op.GetDistortionForVertex(9, ofVertex);
+        return std::vector<double>{least, most, mean, ofVertex};
+      },
+      [](auto& op) {
+        double one = 0, other = 0;
+        op.GetDistortionForUV(0.2, 0.7, one), op.GetDistortionForUV(0.7, 0.2, other);
+        return std::vector<double>{one, other};
+      },
+      [](auto& op) {
+        double least = 0, most = 0, mean = 0;
+        op.DistributeDistortion(0.5, least, most, mean);
+        return std::vector<double>{least, most, mean};
+      },
+      [&](auto& op) {
+        QORListPtrQORCell images, back;
+        op.GetCellImage(edge, images, 0), op.GetCellImage(images[1], back, 1);
+        return std::vector<double>{images.Size() + .5, double(back.Locate(edge))};
+      },
+      [&](auto& op) {
+        QORListPtrQORBody images;
+        op.RunTransfer(wires, images, nullptr, 0);
+        return std::vector<double>{Measures::Length(images[1])};
+      },
+      [&](auto& op) {
+        QORMathTransformation2D one;
+        QORListValQORMathTransformation2D table;
+        op.GetTransformation2DTable(table);
+        return std::vector<double>{op.GetTransformation2D(face, one) + .1, op.GetFaceTransformation2D(1, one) + .2,
+                                   table.Size() + .3, op.IsFreeFormUnfold() + .4, 10 * op.GetAssemblyTolerance()};
+      });
+
+  QORBody* const tray = Shapes::OpenBox(f);
+  const auto edges = [&] {
+    QORListPtrQORCell cells;
+    tray->GetCells(1, cells);
+    QORListPtrQOREdge found;
+    for (QORCell* cell : cells) found.Append(cell->CastToEdge());
+    return found;
+  }();
+  ExpectSame(
+      "tray", QORCreateTopFrFShellUnfold(f, d, tray), basic->CreateTopFrFShellUnfold(f, d, tray, nullptr), [](auto&) {},
+      [&](auto& op) {
+        QORListPtrQOREdge touching, apart, torn, must;
+        QORListPtrQORCell corners;
+        op.GetClosedSharpCorners(corners), op.SplitEdgesAtClosedSharpCorners(edges, &touching, &apart);
+        op.ComputeEdgesMustToTear(torn, 1), op.GetEdgesMustToTear(must);
+        return std::vector<double>{corners.Size() + .1, touching.Size() + .2, apart.Size() + .3, torn.Size() + .4,
+                                   must.Size() + .5};
+      });
+}
+
+TEST_F(Answers, OfOffsets) {
+  QORBody *const rim = Shapes::Polyline(f, {{0, 0, 0}, {0, 40, 0}}), *const raised =
+                                                                         Shapes::Polyline(f, {{0, 0, 4}, {0, 40, 4}});
+  const auto connected = Kept(main->CreateDeformAndConnectOpe(f, d, skin, skin->GetFaces(), rim, raised));
+  QORListValQORMathPoint points, moved;
+  points.Append({0, 20, 0});
+  connected->SetPointsToDeform(points), connected->SetDeformationBox(nullptr), connected->Run();
+  connected->GetDeformedPoints(moved);
+  const auto middle = Kept(main->CreateAutoMidSurfaceOperator(f, d, Shapes::Box(f, 100, 60, 2)));
+  QORBody* const high = Shapes::Sheet(f, {0, 0, 4}, {50, 0, 0}, {0, 40, 0});
+  const auto median = Kept(main->CreateMidSurf(&d, f, skin, high));
+  median->SetAccuracy(0.05), median->Run();
+  ExpectAll({{"deformed point", 4020000, [&] { return Place(moved[1]); }},
+             {"thickness", 5, [&] { return middle->SetMaxThickness(5), middle->GetMaxThickness(); }},
+             {"not run yet", 1, [&] { return middle->GetStatus(); }},
+             {"whole", 0, [&] { return middle->Run(), middle->GetStatus(); }},
+             {"median: equally far", 0, [&] { return median->GetMaxDistance(); }},
+             {"at each vertex", 1, [&] {
+                double* distances = nullptr;
+                int count = 0;
+                median->GetDistances(median->GetMedianMesh(), distances, count);
+                const std::unique_ptr<double[]> owner(distances);
+                return distances && count == median->GetMedianMesh()->GetNbVertices();
+              }}});
+
+  const auto deviation = [](auto& op) {
+    double most = 0;
+    int count = 0;
+    QORListValQORMathPoint beyond;
+    QORRawColldouble deviations;
+    op.GetMaxDeviation(most, count, beyond, deviations);
+    return std::vector<double>{most, count + .1, beyond.Size() + .2, deviations.Size() + .3, op.GetError() + .4};
+  };
+  QORBody* const bulge = Shapes::SplineFace(f);
+  ExpectSame(
+      "fuzzy offset", new QORFuzzySurfaceOffsetOper(d, bulge), basic->CreateFuzzySurfaceOffsetOper(d, bulge),
+      [](auto& op) {
+        op.SetDeviationAllowed(0.5), op.SetClientOffsetValue(2), op.SetClientVersionning(1), op.SetCallback(nullptr);
+        op.Run(0.9, 1);
+      },
+      deviation,
+      [](auto& op) {
+        int borders = 0, branches = 0, offsetBorders = 0, offsetBranches = 0, simpleBorders = 0, simpleBranches = 0;
+        unsigned char isOffset = 0, isSimple = 0, isFitted = 0, isDone = 0;
+        op.GetInformation(borders, branches, offsetBorders, offsetBranches, isOffset, simpleBorders, simpleBranches,
+                          isSimple, isFitted, isDone);
+        return std::vector<double>{borders + .1,       branches + .2,       offsetBorders + .3, offsetBranches + .4,
+                                   simpleBorders + .5, simpleBranches + .6, isOffset + .7,      isSimple + .8,
+                                   isFitted + .9,      isDone + .95};
+      });
+  ExpectSame(
+      "simplification", QORCreateFuzzyTopoSimplifyOper(f, d, bulge, 0.5),
+      basic->CreateFuzzyTopoSimplifyOper(f, d, bulge, 0.5), kRun, deviation,
+      [](auto& op) {
+        double gap = 0, most = 0;
+        int within = 0, beyond = 0;
+        QORListValQORMathPoint points;
+        op.GetG0Deviation(gap, most, within, beyond, points);
+        return std::vector<double>{gap + .1, most + .2, within + .3, beyond + .4, points.Size() + .5};
+      },
+      [](auto& op) {
+        int borders = 0, branches = 0;
+        unsigned char isOffset = 0, isSimple = 0, isDone = 0;
+        op.GetInformation(borders, branches, isOffset, isSimple, isDone);
+        return std::vector<double>{borders + .1, branches + .2, isOffset + .3, isSimple + .4, isDone + .5};
+      });
+}
+
+}  // namespace
