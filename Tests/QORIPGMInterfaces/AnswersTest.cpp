@@ -2,6 +2,7 @@
 // place of another.
 #include <set>
 
+#include "Base/Configuration.h"
 #include "Calls.h"
 #include "Geometry/Surfaces.h"
 #include "Maths/PointSets.h"
@@ -9,6 +10,7 @@
 #include "Operators/Primitives.h"
 #include "QORUnFoldedAeroAttributes.h"
 #include "QORWallThicknessPolyhedralBody.h"
+#include "QORWallThicknessStatistics.h"
 
 namespace {
 
@@ -132,6 +134,10 @@ TEST_F(Answers, OfOutlines) {
              {"top, turned about y", -1,
               [&] {
                 return parting->SetVolumetricSweepMode({}, {0, 1, 0}), sideOf(top);
+              }},
+             {"top, from above", -1,
+              [&] {
+                return parting->SetViewPoint({10, 5, 100}), sideOf(top);
               }},
              {"journal", 1, [&] { return parting->SetJournalList(journal), parting->GetJournalList() == &journal; }}});
 }
@@ -299,6 +305,239 @@ TEST_F(Answers, OfOffsets) {
         op.GetInformation(borders, branches, isOffset, isSimple, isDone);
         return std::vector<double>{borders + .1, branches + .2, isOffset + .3, isSimple + .4, isDone + .5};
       });
+}
+
+TEST_F(Answers, OfFlatPatternsThatLieElsewhere) {
+  QORBody* const bulge = Shapes::SplineFace(f);
+  QORPlane* const plane = f->CreatePlane(QORMathPlane({0, 0, 7}, QORMathK));
+  QORPoint* const origin = f->CreatePoint(1, 2, 7);
+  const double limits[2] = {1000, 2000};
+  ExpectSame(
+      "bulge", QORCreateTopFrFShellUnfold(f, d, bulge), basic->CreateTopFrFShellUnfold(f, d, bulge, nullptr),
+      [&](auto& op) {
+        op.SetUnfoldLocation(plane, origin), op.SetUVBoxLowerCorner(3, 5), op.SetUVBoxMaxLength(8);
+        op.SetUnfoldTolerance(0.01), op.SetGaussianWeightParameters(limits, 3);
+        // Without effect.
+        op.SetUnfoldMethod(1), op.TreatEdgesToTearAsCluster(1), op.SetToolData(d), op.SetLevel(1), op.SetMeshOption(1);
+        op.SetAdvancedMesh(1), op.SetTexturingContext(1), op.SetGQMMeshingFunction(nullptr);
+        op.Run();
+      },
+      [&](auto& op) {
+        int triangles = 0, vertices = 0;
+        op.GetMeshSize(triangles, vertices);
+        const auto places = size_t(3 * vertices);
+        std::vector<double> uv(places), flat(places), folded(places), normal(3), values(places);
+        std::vector<int> corners(size_t(3 * triangles));
+        op.GetFlatteningMeshData(uv.data(), flat.data(), folded.data(), normal.data(), values.data(), corners.data());
+        return std::vector<double>{uv[10], flat[15], folded[15] + 1e3, normal[2] + 1e4, values[5], corners[7] + 1e5};
+      },
+      [&](auto& op) {
+        return std::vector<double>{double(op.GetMappingFunction()->GetMesh0()->GetNbTriangles()),
+                                   double(op.GetImageInWorkBody(bulge->GetFaces()[1])->GetDimension())};
+      });
+
+  QORBody* const bent = Shapes::TurnedSheet(f, {{0, 10, 0}, {20, 10, 0}}, {1, 0, 0}, QORPI / 2);
+  const std::unique_ptr<QORTopShellUnfold> unfold(QORCreateTopFrFShellUnfold(f, d, bent));
+  unfold->Run();
+  QORBody* const flat = unfold->GetResult();
+  QORListPtrQORBody wires, images;
+  wires.Append(Shapes::WireOf(bent, {{10, 10, 0}}));
+  const auto transfer = Kept(main->CreateTopShellGenericTransfer(f, d, bent, flat, bent->GetFaces(), flat->GetFaces()));
+  transfer->SetTransfertTolerance(0.01), transfer->SetAssemblyTolerance(0.02), transfer->SetClean(1);
+  transfer->SetOption(0);
+  ExpectAll(
+      {{"wires", 20, [&] { return transfer->RunTransfer(wires, images, nullptr, 0), Measures::Length(images[1]); }},
+       {"flat", 0, [&] { return Measures::Distance(images[1], flat); }},
+       {"and back", 0, [&] {
+          QORListPtrQORBody back;
+          return transfer->RunTransfer(images, back, nullptr, 1), Measures::Distance(back[1], {10, 10, 0});
+        }}});
+
+  QORBody* const plating = Shapes::TurnedSheet(f, {{0, 1000, 0}, {5000, 800, 0}}, {1, 0, 0}, QORPI / 2);
+  QORListPtrQORBody borders;
+  borders.Append(Shapes::WireOf(plating, {{2500, 900, 0}}));
+  ExpectSame(
+      "plating", QORCreateTopShellExpansion(f, d, plating), basic->CreateTopShellExpansion(f, d, plating),
+      [&](auto& op) {
+        op.SetReferenceVector({1, 0, 0}), op.SetSymmetryNormal({0, 1, 0}), op.SetBodiesToTransfer(borders, nullptr);
+        op.Run();
+      },
+      [&](auto& op) {
+        QORListPtrQORBody with, without, more;
+        QORBody *const all = op.GetResult(with), *one = nullptr;
+        op.GetBodiesTransferred(without), op.RunTransfer(borders, more, nullptr, 0);
+        op.RunTransfer(more[1], one, nullptr, 1);
+        return std::vector<double>{Measures::Area(all), Measures::Length(with[1]) + 1, without.Size() + .1,
+                                   Measures::Length(more[1]) + 2, Measures::Length(one) + 3};
+      });
+}
+
+TEST_F(Answers, OfLayersAndVariableOffsets) {
+  QORBody* const half = Shapes::TurnedSheet(f, {{3, 0, 0}, {3, 0, 20}}, {0, 0, 1}, QORPI);
+  const auto check = Kept(main->CreateCheckLayersOpe(f, d));
+  const auto skins = Kept(main->CreateMultipleSkinOffsetOpe(f, d));
+  const auto morphing = Kept(main->CreateTopPolyMorphingOpe(f, d, skin));
+  const auto variable = Kept(basic->CreateTopHybridVariableOffset(d, skin));
+  const double two = 2;
+  QORError* error = nullptr;
+  variable->AppendSubBody(skin, 1, {}, &two), variable->SetPartialResultMode(1), variable->SetVUXProgressBar(nullptr);
+  ExpectAll(
+      {{"layers that are too thick", 1,
+        [&] {
+          QORListPtrQORIPGMLayerOffsetabilityResult found;
+          check->AddLayerOffsetability(half, "thick", 10), check->Run(), check->GetOffsetability(found);
+          for (auto* one : found) one->Release();
+          return found.Size();
+        }},
+       {"no option", E_FAIL, [&] { return double(check->SetBuildErrorBodyOption(nullptr)); }},
+       {"borders, not offered", E_FAIL, [&] { return double(skins->AppendBorderRelimitation(skin, wall, {})); }},
+       {"no skin failed", 0, [&] { return skins->GetTrimWiresFromFailedAreas() != nullptr; }},
+       {"morphing, not offered", E_FAIL, [&] { return double(morphing->AppendReserved(skin->GetFaces())); }},
+       {"offset", 2, [&] { return variable->Run(), std::abs(Measures::Middle(variable->GetResult())[2]); }},
+       {"no error", 0, [&] { return variable->GetErrorWithPartialResultMode(error), error != nullptr; }},
+       {"none of the skin", 0, [&] { return variable->GetOffsetErrorOnSubShellBody(skin, error), error != nullptr; }},
+       {"no face failed", 0, [&] { return variable->GetTrickyFacesOnSubShellBody(skin, faces), faces.Size(); }}});
+}
+
+TEST_F(Answers, OfAnalyses) {
+  // A surface of degree 3 in one direction and 2 in the other.
+  QORMathGridOfPoints poles(4, 3);
+  for (int i = 0; i < 4; i++)
+    for (int j = 0; j < 3; j++) poles.SetPoint(i, j, {10. * i, 10. * j, 0});
+  const double ends[] = {0, 30};
+  const int four[] = {4, 4}, three[] = {3, 3};
+  const QORKnotVector along(3, 2, ends, four), across(2, 2, ends, three);
+  QORBody* const patch = Shapes::SplineFace(f);
+  QORFace* const face = patch->GetFaces()[1];
+  const auto surface = Kept(basic->CreateTopGridToNupbsSurOperator(f, d, patch, face, poles, &along, &across));
+  surface->Run();
+  const auto grid = Kept(basic->CreateTopNupbsSurToGridOperator(f, d, patch, face));
+  const auto walls = Kept(main->CreateTopWallThickness(f, d, box));
+  QORGeoFactory room;  // all that is in it is printed
+  Shapes::Box(&room, 20, 10, 30);
+  const auto setup = Kept(advanced->CreatePrintSetup(&room, nullptr));
+  // A gutter of triangles.
+  const QORVar<QORIPolyMesh> gutter = Kept(QORPolyMeshImpl::New());
+  int made = 0;
+  for (const double y : {0, 30})
+    for (const double x : {-10, 0, 10}) gutter->AddVertex({x, y, std::abs(x)}, made);
+  for (const int a : {1, 2}) gutter->AddTriangle(a, a + 1, a + 4, made), gutter->AddTriangle(a, a + 4, a + 3, made);
+  const auto lowest = advanced->CreateLowestLine(f, gutter, d);
+  ExpectAll({{"degrees", 32,
+              [&] {
+                const QORKnotVector *u = nullptr, *v = nullptr;
+                grid->Run(), grid->GetKnotVectors(u, v);
+                return 10 * u->GetDegree() + v->GetDegree();
+              }},
+             {"surface", 1,
+              [&] {
+                QORSurface* found = nullptr;
+                return grid->GetNupbsSurface(found), found != nullptr;
+              }},
+             {"thinnest wall", 10,
+              [&] {
+                walls->UseSphereMethod(), walls->Run();
+                const std::unique_ptr<QORWallThicknessPolyhedralBody> found(walls->DetachResultingPolyhedralBody());
+                return std::round(found->GetThinnestWall());
+              }},
+             {"lowest line", 30,
+              [&] {
+                return lowest->Run(), lowest->BeginningResult(), lowest->NextResult(),
+                       Measures::Length(lowest->GetResult());
+              }},
+             // The box lies on its largest side, unless that is still too high.
+             {"position", 1, [&] { return setup->SetMaxHeight(10.5), setup->ComputePosition(); }},
+             {"no position", 0, [&] { return setup->SetMaxHeight(9.5), setup->ComputePosition(); }}});
+}
+
+TEST_F(Answers, OfBuilders) {
+  const auto same = [](const QORString* iId, const auto& iMade) { return *iId == *iMade->GetOperatorId(); };
+  QORBody* const bulge = Shapes::SplineFace(f);
+  QORVertex* const vertex = Shapes::VertexAt(box, {20, 10, 30});
+  QORListPtrQORBody bodies;
+  bodies.Append(skin);
+  QORAutoFilletRadiusData radius(Shapes::EdgeAt(box, {10, 0, 0}), 1);
+  QORListValQORAutoFilletRadiusData radii;
+  radii.Append(radius);
+  QORBody* const rim = Shapes::Polyline(f, {{100, 0, 0}, {110, 0, 0}, {110, 10, 0}, {100, 10, 0}, {100, 0, 0}});
+  QORBody* const support = Shapes::Sheet(f, {90, -10, 0}, {30, 0, 0}, {0, 30, 0});
+  QORSoftwareConfiguration configuration;
+  ExpectAll(
+      {{"fillet", 1,
+        [&] { return same(main->GetTopAutoFilletId(), Kept(main->CreateTopAutoFillet(f, d, box, 2, 2))); }},
+       {"assistant", 1,
+        [&] { return same(main->GetTopFilletAssistantId(), Kept(main->CreateTopFilletAssistant(f, d, box, 2, 2))); }},
+       {"variable offset", 1,
+        [&] {
+          return same(basic->GetHybridVariableOffsetOpeId(), Kept(basic->CreateTopHybridVariableOffset(d, skin)));
+        }},
+       {"fuzzy offset", 1,
+        [&] { return same(basic->GetFuzzySurfaceOffsetOperId(), Kept(basic->CreateFuzzySurfaceOffsetOper(d, skin))); }},
+       {"slot", 1,
+        [&] {
+          return same(topological->GetTrimByThickId(),
+                      Kept(topological->CreateTrimByThick(d, wall, box, nullptr, 1, 2)));
+        }},
+       // Without a deviation no memory is enough.
+       {"memory for an offset", 2, [&] { return basic->GetFuzzySurfaceOffsetOperMemoryGuess(nullptr, bulge, 0, 5); }},
+       {"memory for a skin", 2, [&] { return basic->GetFuzzyTopoSimplifyOperMemoryGuess(nullptr, bulge, 0); }},
+       {"list of skins", 2000,
+        [&] {
+          const auto simple = Kept(basic->CreateFuzzyTopoSimplifyOper(f, d, &bodies));
+          return simple->SetDeviationAllowed(0.5), simple->Run(), std::round(Measures::Area(simple->GetResult()));
+        }},
+       {"outline of a list", 2 * (50 + 40),
+        [&] {
+          const auto lines = Kept(advanced->CreateTopSilhouette(f, d, bodies));
+          return lines->SetSharpEdges(1), lines->Run(), Measures::Length(lines->GetResult());
+        }},
+       {"radius of an edge", 1,
+        [&] { return Kept(main->CreateTopAutoFillet(f, d, box, 2, 3, radii))->GetFactory() == f; }},
+       {"corner", 7,
+        [&] {
+          const auto corner = Kept(main->CreateMloCornerVertex(vertex, {0, 0, 7}));
+          return corner->GetDeformVector(way), corner->GetVertex() == vertex ? way[2] : -1;
+        }},
+       {"array", 6005004,
+        [&] {
+          QORMathSetOfPointsND told(3), found(3);
+          told.AddPoint(QORMathPoint(4, 5, 6));
+          basic->ArrayUtilities_CreateArrayAttribute(skin, told), basic->ArrayUtilities_GetArrayAttribute(skin, found);
+          return found.GetPoint(0, place), Place(place);
+        }},
+       {"tools", 3002001,
+        [&] {
+          const std::unique_ptr<QORPGMUnFoldedAeroGeomTools> tools(basic->CreateUnFoldedAeroGeomTools());
+          return tools->SetBuildParams(f, d), Place(tools->Create3DPoint({1, 2, 3}));
+        }},
+       {"more tools", 1,
+        [&] { return std::unique_ptr<QORPGMUnFoldedAeroTopoEval>(basic->CreateUnFoldedAeroTopoEval()) != nullptr; }},
+       {"utilities of skins", 1,
+        [&] { return std::unique_ptr<QORPGMMSOUtilities>(main->CreateMSOUtilities(&configuration)) != nullptr; }},
+       {"mesh with thicknesses", 1,
+        [&] {
+          const QORVar<QORIPolyMesh> mesh = Kept(QORPolyMeshImpl::New());
+          const std::unique_ptr<QORPGMWallThicknessPolyhedralBody> walls(
+              main->CreateWallThicknessPolyhedralBody(*f->GetTolerance()));
+          walls->AddFace(main->CreateWallThicknessPolyhedralFace(mesh));
+          const std::unique_ptr<QORPGMWallThicknessStatistics> none(main->CreateWallThicknessStatistics(*walls));
+          return walls->GetNbFaces() + none->GetNbSamples();
+        }},
+       {"point near a border", 5100,
+        [&] {
+          QORBody* point = Point(100.0015, 5, 0);
+          return basic->ToolkitUtilities_CreateVertexOnNearestEdge(f, rim, support, point, d), Place(point);
+        }},
+       {"end near a border", 5110, [&] {
+          QORMathSetOfPointsND image(3);
+          for (const double x : {105., 107., 109.9985}) image.AddPoint(QORMathPoint(x, 5, 0));
+          QORListPtrQORMathSetOfPointsND sets;
+          sets.Append(&image);
+          QORRawCollint orientations;
+          orientations.Append(1);
+          basic->ToolkitUtilities_CreateVertexEdgeTopoConnection(f, rim, support, sets, orientations, 1, 1, d);
+          return image.GetPoint(2, place), Place(place);
+        }}});
 }
 
 }  // namespace

@@ -232,6 +232,13 @@ TEST_F(Settings, OfFillets) {
       [](auto& op) { op.SetMinRadiusForCheck(0.4, 1); }, [](auto& op) { op.SetFatalMinRadiusForCheck(0.5, 1); },
       [](auto& op) { op.SetPreviewOnly(1); }, [&](auto& op) { op.SetRadData(radii); });
   ExpectRecorded(
+      "fillet, and settings without effect", [&] { return QORCreateTopAutoFillet(f, d, box, 2, 3); },
+      [&] { return main->CreateTopAutoFillet(f, d, box, 2, 3); },
+      [&](auto& op) {
+        op.AddKeepEdge(edge), op.AddSpecialConstantRadiusByEdge(edge, 4);
+        op.AddSpecialConstantRadiusByFaceCouple(keep, other, 5), op.ForceAutoFilletV1(), op.AddKeepFace(keep);
+      });
+  ExpectRecorded(
       "fillet assistant", [&] { return QORCreateTopFilletAssistant(f, d, box, 2, 3); },
       [&] { return main->CreateTopFilletAssistant(f, d, box, 2, 3); }, keepOne, removeOne, onlySome, part);
 
@@ -513,6 +520,30 @@ TEST_F(Settings, OfFlatPatterns) {
       [](auto& op) { op.SetActivateMapping(1); }, [](auto& op) { op.SetDistanceToProject(5); },
       [](auto& op) { op.SetActivateTopoMap(1); }, [](auto& op) { op.SetActivateC1Check(0); },
       [&](auto& op) { op.SetReportLaw(law.get()); }, [&](auto& op) { op.SetInitPoints(line, border); });
+}
+
+TEST_F(Settings, OfAnalyses) {
+  ExpectRecorded(
+      "walls", [&] { return QORCreateTopWallThickness3D(f, &d, box); },
+      [&] { return main->CreateTopWallThickness3D(f, d, box); }, [](auto& op) { op.UseNormalRayMethod(); },
+      [](auto& op) { op.SetTessellationSettings(0.1, 7); }, [](auto& op) { op.DoGlobalAnalysis(0.2, 8); });
+  const auto walls = Kept(main->CreateTopWallThickness3D(f, d, box));
+  auto method = QORTopWallThickness3D::SphereMethod;
+  walls->UseNormalRayMethod(), walls->GetMethod(method);
+  EXPECT_EQ(method, QORTopWallThickness3D::NormalRayMethod);
+
+  QORBody* const again = Shapes::Copy(f, box);
+  QORListPtrQORFace one, two;
+  one.Append(box->GetFaces()[1]), two.Append(again->GetFaces()[2]), two.Append(again->GetFaces()[3]);
+  ExpectRecorded(
+      "similar faces", [&] { return QORCreateTopFacesMapInSimilarBodies(f, &d, box, again); },
+      [&] { return main->CreateTopFacesMapInSimilarBodies(f, d, box, again); },
+      [&](auto& op) { op.AddOneMapping(one, two); });
+
+  ExpectRecorded(
+      "check of layers", [&] { return QORCreateCheckLayersOpe(f, d); },
+      [&] { return main->CreateCheckLayersOpe(f, d); }, [&](auto& op) { op.AddLayerIntersections(skin, "A"); },
+      [&](auto& op) { op.AddLayerOffsetability(wall, "B", 1.5); });
 }
 
 }  // namespace
