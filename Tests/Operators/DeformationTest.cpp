@@ -115,6 +115,38 @@ TEST(Deformation, PairsOfPoints) {
   EXPECT_NEAR(inBody, 20, 0.5);
 }
 
+// Nine points in a row, lifted by 1 and lowered by 1 in turn: calm, the map passes between them. Attenuated, it lifts
+// what is near two points that rise by 3, and lets what is far from them stay.
+TEST(Deformation, MapsMayBeCalmAndFadeAway) {
+  OneRun run;
+  const auto riseAt = [&](const std::vector<QORMathPoint>& from, const std::vector<QORMathPoint>& to, double calm,
+                          int attenuation, const QORMathPoint& place) {
+    QORVectorFieldDefine map(&run.factory, run.data, 1000, nullptr);
+    map.AddField(int(from.size()), from.data(), to.data());
+    EXPECT_EQ(map.SetSmoothFactor(calm), 0);
+    EXPECT_EQ(map.SetAttenuation(attenuation), 0);
+    EXPECT_EQ(map.Run(), 0);
+    QORMathPoint image;
+    map.GetEvaluator()->Eval(place, image);
+    return image[2] - place[2];
+  };
+  std::vector<QORMathPoint> row, waves;
+  for (int i = 0; i < 9; i++) row.push_back({10. * i, 0, 0}), waves.push_back({10. * i, 0, i % 2 ? -1. : 1.});
+  const QORMathPoint beside(40, 0.1, 0);  // the points themselves go where they were told in any case
+  EXPECT_NEAR(riseAt(row, waves, 0, 0, beside), 1, 1e-2);
+  EXPECT_NEAR(riseAt(row, waves, 1e5, 0, beside), 1. / 9, 1e-2);  // their mean
+  const std::vector<QORMathPoint> two = {{0, 0, 0}, {10, 0, 0}}, lifted = {{0, 0, 3}, {10, 0, 3}};
+  EXPECT_NEAR(riseAt(two, lifted, 0, 0, {500, 0, 0}), 3, 1e-6);
+  double before = 3;
+  for (const int degree : {1, 2, 3}) {
+    EXPECT_NEAR(riseAt(two, lifted, 0, degree, two[1]), 3, 1e-6);
+    EXPECT_NEAR(riseAt(two, lifted, 0, degree, {500, 0, 0}), 0, 1e-6);
+    const double near = riseAt(two, lifted, 0, degree, {15, 0, 0});
+    EXPECT_TRUE(near > 0 && near < before) << degree << ": " << near;
+    before = near;
+  }
+}
+
 // Made to meet its loose edges, the sheet would ripple. Its middle is 4 high.
 TEST(Deformation, ASheetBesideItsEdgesKeepsItsShape) {
   for (const double slope : {0., 0.1}) {

@@ -98,8 +98,6 @@ struct Alignment {
   Alignment& operator=(const Alignment&) = default;
 };
 
-double RadialOf(double iDistance) { return iDistance * iDistance * iDistance; }
-
 }  // namespace
 
 // ------------------------------------------------------------------ what is known
@@ -290,7 +288,16 @@ std::vector<QORSpaceMap::Pair> QORSpaceMap::GetCentres() const {
   return centres;
 }
 
+// What a centre adds at a distance from it. The cube goes on for ever; attenuated, it has the same shape near the
+// centre and fades away within the size of the whole, or within a half or a third of it.
+double QORSpaceMap::RadialOf(double iDistance) const {
+  if (!_attenuation) return iDistance * iDistance * iDistance;
+  const double faded = _attenuation * iDistance;
+  return (1 + faded) * std::exp(-faded);
+}
+
 Eigen::VectorXd QORSpaceMap::AffineAt(const Vector& iPoint) const {
+  if (_attenuation) return {};  // it would never end
   Eigen::VectorXd terms(1 + _spread);
   terms[0] = 1;
   for (int i = 0; i < _spread; i++) terms[1 + i] = _axes.col(2 - i).dot(iPoint - _middle) / _size;
@@ -312,29 +319,25 @@ bool QORSpaceMap::Solve() {
   _spread = 0;  // places in a plane say nothing of what lies beside it
   while (_spread < 3 && directions.eigenvalues()[2 - _spread] > 1e-6 * count * _size * _size) _spread++;
 
-  const int rows = count + 1 + _spread;
+  const int affine = int(AffineAt(_middle).size()), rows = count + affine;
   Eigen::MatrixXd matrix = Eigen::MatrixXd::Zero(rows, rows), right = Eigen::MatrixXd::Zero(rows, 3);
   for (int i = 0; i < count; i++) {
     for (int j = 0; j < i; j++) matrix(i, j) = matrix(j, i) = RadialOf((_centres[i] - _centres[j]).norm() / _size);
-    matrix(i, i) = -(_smoothness + _tolerances[known[i].element - 1] / _size);
-    matrix.block(i, count, 1, 1 + _spread) = AffineAt(_centres[i]).transpose();
+    matrix(i, i) = RadialOf(0) + _smoothness + _tolerances[known[i].element - 1] / _size;
+    matrix.block(i, count, 1, affine) = AffineAt(_centres[i]).transpose();
     right.row(i) = known[i].way.transpose();
   }
-  matrix.bottomLeftCorner(1 + _spread, count) = matrix.topRightCorner(count, 1 + _spread).transpose();
+  matrix.bottomLeftCorner(affine, count) = matrix.topRightCorner(count, affine).transpose();
   const Eigen::MatrixXd solution = count > 4 ? Eigen::MatrixXd(matrix.partialPivLu().solve(right))
                                              : Eigen::MatrixXd(matrix.completeOrthogonalDecomposition().solve(right));
   if (!solution.allFinite()) return false;
-  _weights = solution.topRows(count), _affine = solution.bottomRows(1 + _spread);
+  _weights = solution.topRows(count), _affine = solution.bottomRows(affine);
   return true;
 }
 
 Vector QORSpaceMap::At(const Vector& iPoint) const {
   Vector way = _affine.transpose() * AffineAt(iPoint);
-  double nearest = HUGE_VAL;
-  for (size_t i = 0; i < _centres.size(); i++) {
-    const double distance = (_centres[i] - iPoint).norm() / _size;
-    way += RadialOf(distance) * _weights.row(int(i)).transpose();
-    nearest = std::min(nearest, distance);
-  }
-  return _attenuation ? Vector(way * std::exp(-0.5 * _attenuation * nearest * nearest)) : way;
+  for (size_t i = 0; i < _centres.size(); i++)
+    way += RadialOf((_centres[i] - iPoint).norm() / _size) * _weights.row(int(i)).transpose();
+  return way;
 }

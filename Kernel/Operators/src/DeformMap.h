@@ -77,5 +77,6 @@ class QORSpaceMap {
   void AddWire(const std::vector<TopoDS_Shape>& iFrom, const std::vector<TopoDS_Shape>& iTo, int iElement);
   bool AddCells(const TopoDS_Shape& iFrom, const TopoDS_Shape& iTo, int iElement);
   std::vector<Pair> GetCentres() const;
+  double RadialOf(double iDistance) const;  // in sizes
   Eigen::VectorXd AffineAt(const Vector& iPoint) const;
 };
