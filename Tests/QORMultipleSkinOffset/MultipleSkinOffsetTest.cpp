@@ -5,8 +5,12 @@
 #include "Base/Configuration.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
+#include "Geometry/Curves.h"
+#include "Geometry/Factory.h"
+#include "Harness/Queries.h"
 #include "Operators/Assemble.h"
 #include "Operators/Offset.h"
+#include "Operators/Primitives.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OlderRecord.h"
@@ -353,6 +357,36 @@ TEST_F(MultipleSkins, FollowTheLevelsOfTheirProject) {
   SetKYVOnlyForTestLevel("TVDDemo", 0);
   EXPECT_NEAR(Area(), 5000, 1e-3);
   EXPECT_NEAR(Measures::Distance(offset->GetResult(), {25, 50, 2}), 0, 1e-6);
+}
+
+// While a scenario runs, the corners of a trim wire round a skin of variable faces are counted; half a degree is none.
+TEST_F(MultipleSkins, CountTheCornersOfTheirTrimWires) {
+  const auto bent = [&](double degrees) {
+    return Shapes::Polyline(&factory, {{5, 5, 2},
+                                       {25, 5 - 20 * std::tan(degrees / 2 * QORPI / 180), 2},
+                                       {45, 5, 2},
+                                       {45, 95, 2},
+                                       {5, 95, 2},
+                                       {5, 5, 2}});
+  };
+  QOREdge* const arc = Shapes::HalfCircle(&factory, 20)->GetEdges()[1];
+  QORTopWire::Part parts[2] = {{arc->GetCurve(), {}, 0},
+                               {factory.CreateLine({-20, 0, 0}, QORMathPoint(20, 0, 0)), {}, 0}};
+  arc->GetLimits(parts[0].limits), parts[1].curve->GetLimits(parts[1].limits);
+  QORTopWire half(&factory, QORTopData(), {parts[0], parts[1]});  // two edges between the same corners
+  half.Run();
+  const ProjectLevel checks(QORkyvProjectPilot::QualityChecks, 1);
+  const QORVUXScenario scenario("Wing", "");
+  for (const auto& [wire, corners] : {std::pair(bent(0.3), 4), {bent(2), 5}, {half.GetResult(), 2}}) {
+    offset.reset(QORCreateMultipleSkinOffsetOpe(&factory, data));
+    QORBody* const skin = Flat(0, 50);
+    const QORListPtrQORFace faces = skin->GetFaces();
+    QORVUXOutput told("", 3);
+    QORVUXOutput* const former = QORVUXOutput::SetCurrent(&told);
+    offset->AppendArea(skin, 2, wire, &faces);
+    QORVUXOutput::SetCurrent(former);
+    EXPECT_EQ(told.Get(), "MSO_SHARP_VERTEX - Wing Area_1 : " + std::to_string(corners) + "\n");
+  }
 }
 
 // A bent skin of two faces whose offset is there already: its history tells which face became which.

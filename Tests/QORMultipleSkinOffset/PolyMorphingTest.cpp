@@ -7,6 +7,7 @@
 #include <map>
 
 #include "Base/Configuration.h"
+#include "Base/Trace.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Surfaces.h"
 #include "MultiLayer/DebugData.h"
@@ -18,6 +19,7 @@
 #include "QORTopPolyMorphingDeformationCheckerImpl.h"
 #include "QORTopPolyMorphingOpe.h"
 #include "QORTopTransitionZoneOpe.h"
+#include "QORhvoDebugValueAttr.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OlderRecord.h"
@@ -53,11 +55,23 @@ std::vector<QORPMInputEdge> Samples(QORBody* iSkin, const Goal& iGoal) {
 }
 
 struct PolyMorphing : testing::Test, OneRun {
+  std::unique_ptr<QORTopTransitionZoneOpe> zones;
   QORBody* TwoSheets(double iHeight = 100) {
     QORListPtrQORBody sheets;
     sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, iHeight, 0}));
     sheets.Append(Shapes::Sheet(&factory, {50, 0, 0}, {50, 0, 0}, {0, iHeight, 0}));
     return OneRun::Result(QORCreateNewTopAssemble(&factory, QORTopData(), sheets));
+  }
+  /// Within a length of the edge at x = 0.
+  const QORMultiLayerTransitionZone* ZoneAtTheLeft(QORBody* iSkin, double iLength) {
+    zones.reset(QORCreateTopTransitionZoneOpe(&factory, QORTopData(), iSkin));
+    QORListPtrQOREdge end;
+    end.Append(Shapes::EdgeAt(iSkin, {0, 20, 0}));
+    zones->Append(iSkin->GetFaces(), end, iLength, QORMLVerticalZone);
+    zones->Run();
+    QORListPtrQORMultiLayerTransitionZone found;
+    zones->GetTransitionZones(found);
+    return found.Size() == 1 ? found[1] : nullptr;
   }
   /// Told face by face, or edge by edge.
   std::unique_ptr<QORTopPolyMorphingOpe> Morph(QORBody* iSkin, const Goal& iGoal, bool iByEdges = false) {
@@ -356,18 +370,12 @@ TEST_F(PolyMorphing, ARunOnAnEarlierResultReplaysAlike) {
 // down within the zone and is flat beyond it. Whole, it would swing beneath the skin.
 TEST_F(PolyMorphing, FacesAreCutWhereZonesEnd) {
   QORBody* const plate = Shapes::Sheet(&factory, {0, 0, 0}, {80, 0, 0}, {0, 40, 0});
-  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&factory, QORTopData(), plate));
-  QORListPtrQOREdge end;
-  end.Append(Shapes::EdgeAt(plate, {0, 20, 0}));
-  zones->Append(plate->GetFaces(), end, 20, QORMLVerticalZone);
-  zones->Run();
-  QORListPtrQORMultiLayerTransitionZone found;
-  zones->GetTransitionZones(found);
-  ASSERT_EQ(found.Size(), 1);
+  const QORMultiLayerTransitionZone* const zone = ZoneAtTheLeft(plate, 20);
+  ASSERT_TRUE(zone);
   const Goal ramp = [](const QORMathPoint& p) { return p + QORMathVector(0, 0, std::max(0., 4 - p[0] / 5)); };
   SetMLOProjectLevel(QORMLOProjectPilot::POLYMORPH_DIVIDEFACES, 1);
   const auto morph = Morph(plate, ramp, true);
-  morph->AppendTransitionZones({found[1]});
+  morph->AppendTransitionZones({zone});
   EXPECT_TRUE(ReplaysAlike(*morph));
   SetMLOProjectToDefaultLevel(QORMLOProjectPilot::POLYMORPH_DIVIDEFACES);
   QORBody* const result = morph->GetResult();
@@ -375,6 +383,69 @@ TEST_F(PolyMorphing, FacesAreCutWhereZonesEnd) {
   EXPECT_EQ(result->GetFaces().Size(), 2);
   EXPECT_EQ(result->GetNbDomains(), 1);
   EXPECT_NEAR(Measures::Area(result), 40 * (std::hypot(20, 4) + 60), 0.05);
+}
+
+// Its left edge rises to 4 and more in its middle, and the face is cut where the zone beside it ends. The pieces then
+// follow a map that fades away from what is known, in any strength.
+TEST_F(PolyMorphing, MapsOfPiecesMayFadeAway) {
+  using Pilot = QORMLOProjectPilot;
+  QORBody* const plate = Shapes::Sheet(&factory, {0, 0, 0}, {80, 0, 0}, {0, 40, 0});
+  const QORMultiLayerTransitionZone* const zone = ZoneAtTheLeft(plate, 20);
+  ASSERT_TRUE(zone);
+  const Goal hill = [](const QORMathPoint& p) {
+    return p + QORMathVector(0, 0, std::max(0., 4 - p[0] / 5) * (1 + std::sin(p[1] * QORPI / 40)));
+  };
+  const auto missWith = [&](Pilot::ProjectName name, int level, bool isCut) {
+    SetMLOProjectLevel(Pilot::POLYMORPH_DIVIDEFACES, isCut), SetMLOProjectLevel(name, level);
+    const auto morph = Morph(plate, hill, true);
+    morph->AppendTransitionZones({zone});
+    morph->Run();
+    for (const auto one : {Pilot::POLYMORPH_DIVIDEFACES, name}) SetMLOProjectToDefaultLevel(one);
+    EXPECT_EQ(morph->GetResult()->GetFaces().Size(), isCut ? 2 : 1);
+    EXPECT_NEAR(Measures::Distance(morph->GetResult(), {0, 20, 8}), 0, 1e-3);
+    return Measures::Distance(morph->GetResult(), {15, 20, 2});
+  };
+  const double usual = missWith(Pilot::POLYMORPH_ADAPTATT, 0, true),
+               faded = missWith(Pilot::POLYMORPH_ADAPTATT, 1, true);
+  EXPECT_LT(usual, 0.2);
+  EXPECT_LT(faded, 0.2);
+  EXPECT_GT(std::abs(faded - usual), 0.01);
+  EXPECT_EQ(missWith(Pilot::POLYMORPH_ADAPTATT, 1, false), missWith(Pilot::POLYMORPH_ADAPTATT, 0, false));
+  EXPECT_GT(missWith(Pilot::POLYMORPH_ATTENUATION, 3, true), 0.2);  // lower between its edges
+}
+
+// Edges along x stay, the others rise by 4. Going round, each tells of the corner that it starts from, unless ends
+// count as well: then the first edge tells of both of its own.
+TEST_F(PolyMorphing, EdgesThatDisagreeTellOfOneCornerEach) {
+  QORBody* const plate = Shapes::Rectangle(&factory, 50, 50);
+  for (const char* const level : {"1", "0"}) {
+    SCOPED_TRACE(level);
+    const std::unique_ptr<QORTopPolyMorphingOpe> morph(QORCreateTopPolyMorphingOpe(&factory, data, plate));
+    for (QOREdge* edge : plate->GetEdges()) {
+      const double x = Measures::Middle(edge)[0], height = x > 1 && x < 49 ? 0 : 4;
+      QORPMInputEdge samples(edge);
+      QORCrvLimits limits;
+      edge->GetLimits(limits);
+      QORMathPoint start, end;
+      edge->GetStartVertex()->GetMathPoint(start), edge->GetEndVertex()->GetMathPoint(end);
+      samples.SetStart(limits.GetLow(), start + QORMathVector(0, 0, height));
+      samples.SetEnd(limits.GetHigh(), end + QORMathVector(0, 0, height));
+      morph->AppendInputEdges({&samples});
+    }
+    const QORPMInputFace face(plate->GetFaces()[1]);
+    morph->AppendInputFaces({&face});
+    setenv("MLO_VERTEXINPUT", level, 1);
+    morph->Run();
+    unsetenv("MLO_VERTEXINPUT");
+    const auto isHigh = [&](double x, double y) { return Measures::Distance(morph->GetResult(), {x, y, 4}) < 1e-6; };
+    const int high = isHigh(0, 0) + isHigh(50, 0) + isHigh(50, 50) + isHigh(0, 50);
+    if (*level == '1') {
+      EXPECT_EQ(high, 2);
+      EXPECT_EQ(isHigh(0, 0), isHigh(50, 50));
+    } else {
+      EXPECT_TRUE(high == 1 || high == 3) << high;
+    }
+  }
 }
 
 // Two sheets whose common edge is bent up by 3 in its middle. Edges may go onto smooth lines as wholes.
@@ -420,13 +491,13 @@ TEST_F(PolyMorphing, ShellsMayStayApart) {
   }
 }
 
-// A sheet that becomes an arch, with its surface as the pilot asks for it: a light one has fewer cells.
+// A sheet that becomes a wave with three crests, its surface as the pilot asks for it: a light one has fewer cells.
 TEST_F(PolyMorphing, SurfacesFollowAsThePilotSays) {
   using Pilot = QORMLOProjectPilot;
-  const Goal arch = [](const QORMathPoint& p) { return p + QORMathVector(0, 0, std::sin(p[0] * QORPI / 50)); };
+  const Goal wave = [](const QORMathPoint& p) { return p + QORMathVector(0, 0, std::sin(6 * p[0] * QORPI / 50)); };
   size_t warnings = 0;
   const auto knots = [&] {
-    const auto morph = Morph(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 100, 0}), arch);
+    const auto morph = Morph(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 100, 0}), wave);
     morph->Run();
     warnings = WarningsOf(*morph).size();
     const QORKnotVector *inU = nullptr, *inV = nullptr;
@@ -582,20 +653,14 @@ TEST_F(PolyMorphing, ShowsWhatItWasToldAndWhatCameOfIt) {
   sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 100, 0}));
   sheets.Append(Shapes::Sheet(&factory, {50, 0, 0}, {50, 0, 0}, {0, 50, 0}));
   QORBody* const skin = OneRun::Result(QORCreateNewTopAssemble(&factory, QORTopData(), sheets));
-  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&factory, QORTopData(), skin));
-  QORListPtrQOREdge end;
-  end.Append(Shapes::EdgeAt(skin, {0, 50, 0}));
-  zones->Append(skin->GetFaces(), end, 60, QORMLVerticalZone);
-  zones->Run();
-  QORListPtrQORMultiLayerTransitionZone found;
-  zones->GetTransitionZones(found);
-  ASSERT_EQ(found.Size(), 1);
+  const QORMultiLayerTransitionZone* const zone = ZoneAtTheLeft(skin, 60);
+  ASSERT_TRUE(zone);
   const std::filesystem::path folder = std::filesystem::temp_directory_path() / "shown-layers";  // for figures
   std::filesystem::create_directories(folder), setenv("VRK_QWT_OUT", folder.c_str(), 1);
   for (const auto one : switches) SetMLOProjectLevel(one, 1);
   const auto byEdges = Morph(
       skin, [](const QORMathPoint& p) { return p + QORMathVector(0, 0, p[1] / 10); }, true);
-  byEdges->AppendTransitionZones({found[1]}), byEdges->SetLayerName("Ply");
+  byEdges->AppendTransitionZones({zone}), byEdges->SetLayerName("Ply");
   byEdges->Run();
   QORBody* const plate = Shapes::Rectangle(&factory, 40, 40);
   const std::unique_ptr<QORTopPolyMorphingOpe> byPoints(QORCreateTopPolyMorphingOpe(&factory, data, plate));
@@ -650,6 +715,44 @@ TEST_F(PolyMorphing, TellsWhetherItsResultCanBeOffset) {
   }
   EXPECT_FALSE(std::getline(report, line)) << line;
   std::filesystem::remove_all(folder);
+}
+
+// Half a tube of radius 3 has no room for a ply of 10, half of which lies inside.
+TEST_F(PolyMorphing, ShowsTheLargestOffsetsWhereAPlyIsTooThick) {
+  const auto morph = Morph(Shapes::TurnedSheet(&factory, {{3, 0, 0}, {3, 0, 20}}, QORMathDirection(0, 0, 1), QORPI),
+                           [](const QORMathPoint& p) { return p + QORMathVector(0, 0, 5); });
+  morph->SetLayerName("Ply"), morph->SetLayerThickness(10);
+  SetMLOProjectLevel(QORMLOProjectPilot::CHECKLAYERS_OFFSETABILITY, 1);
+  morph->Run();
+  SetMLOProjectToDefaultLevel(QORMLOProjectPilot::CHECKLAYERS_OFFSETABILITY);
+  QORBody* const shown = ShownIn(factory)["Ply_DebugMaxOffsetPoints"];
+  ASSERT_TRUE(shown);
+  QORListPtrQORCell points;
+  shown->GetCells(0, points);
+  ASSERT_EQ(points.Size(), 1);
+  const auto* const value = dynamic_cast<QORhvoDebugValueAttr*>(points[1]->GetAttribute(&QORhvoDebugValueAttr::_UAID));
+  ASSERT_TRUE(value);
+  short precision;
+  EXPECT_NEAR(std::abs(value->GetValue(precision)), 3, 1e-3);
+}
+
+// Two sheets that are lifted evenly: the analysis finds that they are offset.
+TEST_F(PolyMorphing, TellsWhatItsFacesAre) {
+  using Pilot = QORMLOProjectPilot;
+  for (const int level : {0, 1}) {
+    const auto morph = Morph(TwoSheets(), [](const QORMathPoint& p) { return p + QORMathVector(0, 0, 5); });
+    SetMLOProjectLevel(Pilot::POLYMORPH_OFFSET, level);
+    morph->Run();
+    QORVUXOutput told("", 3);
+    morph->Dump(told);
+    SetMLOProjectToDefaultLevel(Pilot::POLYMORPH_OFFSET);
+    EXPECT_NE(strstr(told.Get(), level ? "TOTAL NB       : 2\nTOTAL NoChange : 0\nTOTAL Deform   : 0\n"
+                                         "TOTAL Offset   : 2 (depreciated)\nTOTAL Offset and Deform   : 0 (depr"
+                                       : "TOTAL NB       : 2\nTOTAL NoChange : 0\nTOTAL Deform   : 2\n"
+                                         "TOTAL Offset   : 0 (depreciated)\nTOTAL Offset and Deform   : 2 (depr"),
+              nullptr)
+        << told.Get();
+  }
 }
 
 TEST_F(PolyMorphing, PointsThatDoNotFitAreRefused) {

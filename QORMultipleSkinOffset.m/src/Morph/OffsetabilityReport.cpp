@@ -9,6 +9,7 @@
 #include "Persistence/PersistentBodyTools.h"
 #include "QORCheckLayersOpe.h"
 #include "QORTopPolyMorphingImpl.h"
+#include "QORhvoDebugValueAttr.h"
 #include "Topology/Debug.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -38,11 +39,11 @@ void WriteOffsetability(const QORCheckLayersOffsetabilityResult& iResult, QORVUX
 void ShowMaxOffsetPoints(const QORCheckLayersOffsetabilityResult& iResult, const QORUnicodeString& iLayer) {
   QORGeoFactory* const factory = iResult._Layer._LayerBody->GetFactory();
   QORListPtrQORBody points;
-  std::vector<double> values;
   const auto add = [&](QORMathPoint* point, double value) {
     QORVertex* vertex = nullptr;
-    if (point) points.Append(QORkyvBodyUtil::CreateVertexBody(factory, *point, vertex)), values.push_back(value);
-    if (vertex) QORkyvUtilDebug::PutAnnotationOnCell(vertex, std::to_string(value).c_str(), "nvux");
+    if (point) points.Append(QORkyvBodyUtil::CreateVertexBody(factory, *point, vertex));
+    constexpr short kPrecision = 3;
+    if (vertex) vertex->PutAttribute(new QORhvoDebugValueAttr(value, kPrecision));
   };
   for (QORFace* face : iResult._NonOffsetableFaces) {
     QORMathPoint* point = nullptr;

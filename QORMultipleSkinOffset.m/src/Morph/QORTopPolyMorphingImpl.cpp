@@ -513,15 +513,19 @@ void QORTopPolyMorphingImpl::Dump(QORVUXOutput& ioOut) {
   constexpr const char *kRule = "*===============================================*\n",
                        *kLine = "*-----------------------------*\n";
   QORPersistentExtTopOperator::Dump(ioOut);
-  int deformed = 0;
-  for (const Told& input : inputs) deformed += input.GetType() == Told::Deform;
+  // A run may have found that points tell of an offset, or of nothing.
+  const bool isAnalysed =
+      inputFaces.empty() && _areas.size() == inputs.size() && GetMLOProjectStatus(Pilot::POLYMORPH_OFFSET);
+  std::map<Told::Type, int> numbers;
+  for (size_t i = 0; i < inputs.size(); i++) numbers[isAnalysed ? _areas[i].type : inputs[i].GetType()]++;
   ioOut << kRule << "            QORTopPolyMorphing "
         << (GetTopOperator()->GetWarningMode() == QORVUXWarningCollect ? " -  ** Warning ON **" : "") << "\n"
         << kRule << "_LayerName:" << layerName << "\n_LayerThickness:" << layerThickness
         << "mm\n_AllowPartialResult: " << (allowsPartialResult ? "TRUE" : "FALSE") << "\n\n\n"
         << kLine << " Dump of PolyMorphingInputData \nTOTAL NB       : " << inputs.size()
-        << "\nTOTAL NoChange : " << int(inputs.size()) - deformed << "\nTOTAL Deform   : " << deformed
-        << "\nTOTAL Offset   : 0 (depreciated)\nTOTAL Offset and Deform   : 0 (depreciated)\n"
+        << "\nTOTAL NoChange : " << numbers[Told::NoChange] << "\nTOTAL Deform   : " << numbers[Told::Deform]
+        << "\nTOTAL Offset   : " << numbers[Told::Offset]
+        << " (depreciated)\nTOTAL Offset and Deform   : " << numbers[Told::Deform] << " (depreciated)\n"
         << kLine;
   for (size_t i = 0; i < inputs.size(); i++) inputs[i].Dump(ioOut, int(i) + 1);
 }

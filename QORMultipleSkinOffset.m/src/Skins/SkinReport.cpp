@@ -7,7 +7,6 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
 #include "Harness/Queries.h"
-#include "MultiLayer/OffsetUtilities.h"
 #include "Operators/Measure.h"
 #include "QORMultipleSkinOffsetImpl.h"
 #include "QORTopAutoFilletOnPlies.h"
@@ -164,12 +163,13 @@ void QORMultipleSkinOffsetImpl::TellSharpVertices(const Area& iArea) const {
   if (!isWhole || !iArea.hasTrimWire || !QORVUXIsUnderQWT::IsUnderQWT() ||
       !GetKYVProjectLevel(QORkyvProjectPilot::QualityChecks))
     return;
-  const QORDomain* const wire = iArea.borders[1]->GetNbDomains() == 1 ? iArea.borders[1]->GetDomain(1) : nullptr;
+  QORWire* const wire = iArea.borders[1]->GetNbDomains() == 1 ? iArea.borders[1]->GetDomain(1)->CastToWire() : nullptr;
+  const int edges = wire ? wire->GetNbEdges() : 0;
   int sharp = 0;
-  for (int i = 1; wire && i <= wire->GetNbCells(); i++) {
+  for (int i = 1; i <= edges; i++) {
+    if (i == edges && wire->GetVertex(edges) != wire->GetVertex(0)) break;  // it is open
     short continuity = 2;
-    QORMultiLayerOffsetUtilities::EvalEdgeEdgeContinuity(
-        wire->GetCell(i)->CastToEdge(), wire->GetCell(i % wire->GetNbCells() + 1)->CastToEdge(), continuity);
+    wire->GetVertex(i)->GetContinuity(wire->GetEdge(i), wire->GetEdge(i % edges + 1), continuity);
     sharp += continuity != 2;
   }
   QORVUXOutput::GetOut() << "MSO_SHARP_VERTEX - " << QORVUXIsUnderQWT::GetQWTName() << " Area_"

@@ -3,7 +3,8 @@
 
 #include "Geometry/Attributes.h"
 
-/// Where a final wire was drawn for those who debug: the value at a point of it. It is saved with its point.
+/// On a point that is there to be looked at, the offset at it: of a wire between two offsets, or the largest one that a
+/// layer allows. It is saved with its point.
 class QORExport QORhvoDebugValueAttr : public QORVUXStreamAttribute {
   QORVUXDeclareMetaClass(QORhvoDebugValueAttr);
   QORDeclareAttribute();
