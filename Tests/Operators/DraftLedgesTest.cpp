@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <vector>
 
 #include "Operators/Draft.h"
 #include "Support/Combined.h"
@@ -108,4 +109,23 @@ TEST(WallDraft, WallsWithoutRoomDoNotMoveTheBordersOfOthers) {
   }
   EXPECT_TRUE(Measures::IsValid(draft.GetResult()));
   EXPECT_TRUE(JournalIsComplete({part}, draft.GetResult(), &run.journal));
+}
+
+/// A post of 1 by 39 stands flush on a plate that is 1 high, with a front of 300. With little time such fronts turn
+/// about one line, which would move the edge of the plate by 39 tan 3° = 2.04 and leave a ledge larger than both.
+TEST(WallDraft, ALowWallBelowASlimPostKeepsItsEdgeWithoutTime) {
+  OneRun run;
+  QORBody* const plate = Shapes::Combined(&run.factory, 1, Shapes::Box(&run.factory, 300, 200, 1),
+                                          Shapes::Box(&run.factory, 1, 10, 39, {150, 0, 1}));
+  QORBody* const part = Shapes::Combined(&run.factory, 1, plate, Shapes::Box(&run.factory, 200, 120, 60, {50, 40, 1}));
+  QORWallDraft draft(&run.factory, run.data, part, QORMathDirection(0, 0, 1), 3);
+  draft.SetBudget(.1);
+  draft.Run();
+  constexpr double kAside = .01, kOfBlock = 30 * kSlope;  // halfway up
+  EXPECT_EQ(Measures::AreInside(draft.GetResult(), {{50, kAside, .5},
+                                                    {50, -kSlope - kAside, .5},
+                                                    {50 - kOfBlock + kAside, 100, 31},
+                                                    {50 - kOfBlock - kAside, 100, 31}}),
+            std::vector<bool>({true, false, true, false}));
+  EXPECT_TRUE(Measures::IsValid(draft.GetResult()));
 }

@@ -154,7 +154,7 @@ class Tries {
     // What failed beside another that failed may do by itself.
     std::vector<int> left;
     for (size_t i = 0; i < _read.chains.size(); i++)
-      if (!_read.chains[i].drafted) left.push_back(i);
+      if (!_read.chains[i].drafted && !_read.chains[i].isSlight) left.push_back(i);
     std::ranges::stable_sort(
         left, [&](int a, int b) { return _read.AreaOf(_read.chains[a]) > _read.AreaOf(_read.chains[b]); });
     AddBack(left);
@@ -375,6 +375,7 @@ class Tries {
     oSpots.clear();
     _floor = std::max(0., _budget - kMostSearching);
     for (Chain& chain : _read.chains) {
+      if (chain.isSlight) continue;
       chain.drafted = true, chain.isAlone = false, chain.why.clear();
       for (const int wall : chain.walls) _read.Leave(wall, false);
     }
@@ -424,7 +425,10 @@ class Tries {
     return iTerms;
   }
   void StartChains() {
-    for (Chain& chain : _read.chains) chain.hasBevels &= !_isCareful;
+    for (size_t i = 0; i < _read.chains.size(); i++) {
+      _read.chains[i].hasBevels &= !_isCareful;
+      if (_read.chains[i].isSlight) Leave(i, "their borders would move by more than these walls are worth");
+    }
   }
   /// All chains in the best manner. Walls that are in the way are to keep less of their borders, and in the end none
   /// but the highest one: that turns more of them. False: nothing comes of that either.

@@ -176,6 +176,28 @@ void Reader::FindChains() {
     _roles[f].anchor = heights[f][StandsOnNeutral(f) ? 0 : 1];
   }
   for (Chain& chain : chains) chain.level = StandsOnNeutral(chain.walls[0]) ? chain.low : chain.high;
+  FindSlight();
+}
+
+/// A border below the line about which its chain turns moves, and leaves a ledge. A few low walls that go on beside a
+/// high one may be smaller than all these: they stay, and so do their borders.
+void Reader::FindSlight() {
+  constexpr double kMost = .02;  // of all walls: more are worth any border
+  if (_terms.isCut) return;
+  for (Chain& chain : chains) {
+    const double area = AreaOf(chain);
+    if (area > kMost * GetWallArea()) continue;
+    double ledges = 0;
+    for (const int wall : chain.walls)
+      for (const offsets::Loop& loop : solid.faces[wall].loops)
+        for (const offsets::Use& use : loop) {
+          if (!IsHung(use.edge, wall)) continue;
+          const offsets::Edge& edge = solid.edges[use.edge];
+          const double length = edge.guide->DN((edge.first + edge.last) / 2, 1).Magnitude() * (edge.last - edge.first);
+          ledges += length * std::abs(chain.level - HeightOf(MiddleOf(use.edge))) * _tan;
+        }
+    chain.isSlight = ledges > area;
+  }
 }
 
 /// How the rounds and chamfers beside each chain may go with it.

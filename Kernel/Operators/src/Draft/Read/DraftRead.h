@@ -76,6 +76,7 @@ class Reader : public Roles {
   std::array<double, 2> HeightsOf(int iFace) const;
   std::vector<Relief> FindReliefs(const std::vector<std::array<double, 2>>& iHeights) const;
   bool ArePartsOfOne(int iWall, int iOther) const;
+  void FindSlight();
   void FindCreases();
 
   // Rounds and chamfers (DraftRead.cpp, DraftReadRolling.cpp).

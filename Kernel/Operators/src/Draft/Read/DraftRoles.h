@@ -36,6 +36,7 @@ struct Chain {
   double low = 1e100, high = -1e100;
   bool drafted = true;
   bool isFromBelow = false;                 // they lean the other way
+  bool isSlight = false;                    // to turn it would move its borders by more than it is worth
   bool hasChamfers = false, sheds = false;  // its chamfers stay where they are
   bool hasBevels = false, bevels = false;   // chamfers beside it are laid anew between it and their other face
   bool mayCrease = false, creases = false;  // rounds beyond the neutral line stay: it turns about their border
