@@ -256,6 +256,14 @@ TEST_F(Answers, OfOffsets) {
              {"not run yet", 1, [&] { return middle->GetStatus(); }},
              {"whole", 0, [&] { return middle->Run(), middle->GetStatus(); }},
              {"median: equally far", 0, [&] { return median->GetMaxDistance(); }},
+             {"it faces from the first skin to the second", 1,
+              [&] {
+                int corners[3];
+                QORMathPoint places[3];
+                median->GetMedianMesh()->GetTriangle(1, corners);
+                for (int k = 0; k < 3; k++) median->GetMedianMesh()->GetPosition(corners[k], places[k]);
+                return ((places[1] - places[0]) ^ (places[2] - places[0]))[2] > 0;
+              }},
              {"at each vertex", 1, [&] {
                 double* distances = nullptr;
                 int count = 0;
@@ -263,6 +271,16 @@ TEST_F(Answers, OfOffsets) {
                 const std::unique_ptr<double[]> owner(distances);
                 return distances && count == median->GetMedianMesh()->GetNbVertices();
               }}});
+
+  const std::unique_ptr<QORDistanceTool> side(QORCreateTopGeodesicDistanceTool(f, d, 1, nullptr));
+  const auto parallels = Kept(main->CreateTopAutoParallel(f, d, skin, rim, side.get()));
+  parallels->SetConstantOffset(5, 2), parallels->SetReserved(1), parallels->SetSpareOption(1);
+  parallels->SetLawOwnership(), parallels->SetCurveResultOff(), parallels->Run();
+  QORRawColldouble distances;
+  QORRawCollint thrown;
+  parallels->GetListOfDistances(distances), parallels->GetListOfProjectedParallels(thrown);
+  EXPECT_EQ(distances.Size(), 2);
+  EXPECT_EQ(thrown.Size(), 0);
 
   const auto deviation = [](auto& op) {
     double most = 0;
@@ -291,7 +309,8 @@ TEST_F(Answers, OfOffsets) {
       });
   ExpectSame(
       "simplification", QORCreateFuzzyTopoSimplifyOper(f, d, bulge, 0.5),
-      basic->CreateFuzzyTopoSimplifyOper(f, d, bulge, 0.5), kRun, deviation,
+      basic->CreateFuzzyTopoSimplifyOper(f, d, bulge, 0.5), [](auto& op) { op.SetCallback(nullptr), op.Run(); },
+      deviation,
       [](auto& op) {
         double gap = 0, most = 0;
         int within = 0, beyond = 0;
@@ -348,10 +367,21 @@ TEST_F(Answers, OfFlatPatternsThatLieElsewhere) {
   ExpectAll(
       {{"wires", 20, [&] { return transfer->RunTransfer(wires, images, nullptr, 0), Measures::Length(images[1]); }},
        {"flat", 0, [&] { return Measures::Distance(images[1], flat); }},
+       {"other shell", 0, [&] { return transfer->IsInputShellFlattenedInputBody(); }},
        {"and back", 0, [&] {
           QORListPtrQORBody back;
           return transfer->RunTransfer(images, back, nullptr, 1), Measures::Distance(back[1], {10, 10, 0});
         }}});
+
+  // A wire on a skin goes up a wall that stands on its border.
+  QORBody *const bend = Shapes::Polyline(f, {{0, 0, 0}, {50, 0, 0}}), *const slanted = Shapes::Polyline(
+                                                                          f, {{10, 10, 0}, {40, 30, 0}});
+  const auto flange = Kept(basic->CreateTopUnFoldedAeroOperator(f, d));
+  flange->SetSurfSupports(skin, wall), flange->SetRefCurves(bend, bend), flange->SetMAPVectors({0, 0, 1}, {0, 1, 0});
+  flange->SetWhichSens(2), flange->SetBodyToTransform(slanted), flange->Run();
+  QORBody* carried = nullptr;
+  flange->GetRelimitedWire(carried);
+  EXPECT_NEAR(Measures::Length(carried), std::hypot(30, 20), 1e-6);
 
   QORBody* const plating = Shapes::TurnedSheet(f, {{0, 1000, 0}, {5000, 800, 0}}, {1, 0, 0}, QORPI / 2);
   QORListPtrQORBody borders;

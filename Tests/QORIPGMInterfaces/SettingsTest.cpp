@@ -171,6 +171,14 @@ TEST_F(Settings, OfABentSheet) {
           flange->GetCompensation(mode, foundAngles, foundPlaces);
           return mode + foundAngles[1] + foundPlaces[1] / 10;
         }},
+       {"unused areas", 1,
+        [&] {
+          QORListPtrQORIVUXObject areas, *found = nullptr;
+          areas.Append(wall), flange->SetUnusedAeras(areas), flange->GetUnusedAeras(found);
+          return found->Size() == 1 && (*found)[1] == wall;
+        }},
+       {"compensation of nothing", E_FAIL,
+        [&] { return double(flange->SetCompensationParams(nullptr, angles, places)); }},
        {"all at once", 1, [&] {
           QORPGMUnFoldedAeroDataTransfo *const given = basic->CreateUnFoldedAeroDataTransfo(d), *found = nullptr;
           flange->SetDataTransfo(given), flange->GetDataTransfo(found);  // it takes them over
@@ -195,6 +203,8 @@ void ExpectRecorded(const char* iName, Make iMake, MakeInterface iMakeInterface,
     return RecordOf(iOperator);
   };
   const std::string untold = record(iMake(), [](auto&) {});
+  const auto made = Kept(iMakeInterface());
+  EXPECT_TRUE(RecordOf(QORVUXItfProtectedServices::GetHandledObject(made)) == untold) << iName;
   int number = 0;
   const auto expect = [&](const auto& iTell) {
     SCOPED_TRACE(iName + std::string(", setting ") + std::to_string(++number));
@@ -216,7 +226,8 @@ TEST_F(Settings, OfFillets) {
   QORBody* const middle = Shapes::Sheet(f, {-5, -5, 15}, {30, 0, 0}, {0, 20, 0});
   QORAutoFilletRadiusData radius(edge, 0.7);
   QORListPtrQORAutoFilletRadiusData radii;
-  radii.Append(&radius);
+  QORListValQORAutoFilletRadiusData some;
+  radii.Append(&radius), some.Append(radius);
   const auto part = [&](auto& op) {
     const std::unique_ptr<QORPGMTopAutoFilletParting> parting(main->CreateTopAutoFilletCrossParting(middle));
     op.AddPartingElement(parting.get());
@@ -232,8 +243,8 @@ TEST_F(Settings, OfFillets) {
       [](auto& op) { op.SetMinRadiusForCheck(0.4, 1); }, [](auto& op) { op.SetFatalMinRadiusForCheck(0.5, 1); },
       [](auto& op) { op.SetPreviewOnly(1); }, [&](auto& op) { op.SetRadData(radii); });
   ExpectRecorded(
-      "fillet, and settings without effect", [&] { return QORCreateTopAutoFillet(f, d, box, 2, 3); },
-      [&] { return main->CreateTopAutoFillet(f, d, box, 2, 3); },
+      "fillet, and settings without effect", [&] { return QORCreateTopAutoFillet(f, d, box, 2, 3, some); },
+      [&] { return main->CreateTopAutoFillet(f, d, box, 2, 3, some); },
       [&](auto& op) {
         op.AddKeepEdge(edge), op.AddSpecialConstantRadiusByEdge(edge, 4);
         op.AddSpecialConstantRadiusByFaceCouple(keep, other, 5), op.ForceAutoFilletV1(), op.AddKeepFace(keep);
@@ -281,7 +292,7 @@ TEST_F(Settings, OfSkins) {
 
   QORListValQORMathPoint from, to;
   from.Append({0, 0, 0}), to.Append({0, 0, 3});
-  const auto name = [](auto& op) { op.SetLayerName("Outer"); };
+  const auto name = [](auto& op) { op.SetOperatorStepNumber(1, 2), op.SetLayerName("Outer"); };
   const auto thickness = [](auto& op) { op.SetLayerThickness(1.5); };
   const auto partial = [](auto& op) { op.SetAllowPartialResult(0); };
   ExpectRecorded(
@@ -392,6 +403,12 @@ TEST_F(Settings, OfCones) {
              {"clearance", 0.5, [&] { return cones->SetClearance(0.5), Measures::Distance(first(), plate); }},
              {"hollow", 0, [&] { return cones->SetHollow(1), Measures::Volume(first()); }},
              {"merged", 1, [&] { return cones->SetMerged(1), cones->Run(), cones->GetNumberOfResults(); }},
+             {"no such angle", 1,
+              [&] {
+                cones->SetOverhangAngle(2);
+                const auto error = QORTry([&] { cones->Run(); });
+                return cones->SetOverhangAngle(1), error != nullptr;
+              }},
              {"upside down", 24.5 + 44, [&] {
                 cones->SetPlate(QORMathPlane({0, 0, 44}, QORMathK)), cones->SetDirection({0, 0, -1});
                 return 2 * Measures::Middle(first())[2];
@@ -540,6 +557,10 @@ TEST_F(Settings, OfAnalyses) {
       [&] { return main->CreateTopFacesMapInSimilarBodies(f, d, box, again); },
       [&](auto& op) { op.AddOneMapping(one, two); });
 
+  const auto link = Kept(main->CreateMLOLayerConnection(5, 6));
+  ExpectRecorded(
+      "layers", [&] { return QORCreateMultiLayerOffsetOpe(f, d, skin); },
+      [&] { return main->CreateMultiLayerOffsetOpe(f, d, skin); }, [&](auto& op) { op.AppendLayerConnection(*link); });
   ExpectRecorded(
       "check of layers", [&] { return QORCreateCheckLayersOpe(f, d); },
       [&] { return main->CreateCheckLayersOpe(f, d); }, [&](auto& op) { op.AddLayerIntersections(skin, "A"); },

@@ -58,6 +58,11 @@ TEST_F(Tools, OfPointsAndWires) {
        [&] {
          return tools->GeomTools_IntersectPlaneShell(f, plane, plate, made, d, nullptr, 1), Measures::Length(made);
        }},
+      {"IntersectPlaneShell, curved", 20,
+       [&] {
+         QORBody* const round = Shapes::TurnedSheet(f, {{35, 0, 0}, {35, 0, 20}}, {0, 0, 1}, QORPI / 2);
+         return tools->GeomTools_IntersectPlaneShell(f, plane, round, made, d, nullptr, 1), Measures::Length(made);
+       }},
       {"NoProjectionButDistanceMin", 40030,
        [&] { return tools->GeomTools_NoProjectionButDistanceMin(f, Point(30, 55), line, made, d), Place(made); }},
       {"LengthPtPtAlongWire", 50,
@@ -70,6 +75,13 @@ TEST_F(Tools, OfPointsAndWires) {
        [&] {
          way = {0, 1, 0};
          tools->GeomTools_CreatePointOnWireWithVector(f, plate, line, line, Point(30), &way, 5, made, d);
+         return Place(made);
+       }},
+      {"CreatePointOnWireWithVector, from a cutter", 55030,
+       [&] {
+         QORBody* const cutter = Shapes::Polyline(f, {{0, 60, 0}, {100, 60, 0}});
+         way = {0.1, -1, 0};
+         tools->GeomTools_CreatePointOnWireWithVector(f, plate, cutter, line, Point(30), &way, 5, made, d);
          return Place(made);
        }},
       {"CreatePointBodyFromVertex", 40100,
