@@ -559,13 +559,13 @@ TEST_F(Answers, OfBuilders) {
           return basic->ToolkitUtilities_CreateVertexOnNearestEdge(f, rim, support, point, d), Place(point);
         }},
        {"end near a border", 5110, [&] {
-          QORMathSetOfPointsND image(3);
+          QORMathSetOfPointsND image(3), other = image;
           for (const double x : {105., 107., 109.9985}) image.AddPoint(QORMathPoint(x, 5, 0));
           QORListPtrQORMathSetOfPointsND sets;
-          sets.Append(&image);
+          sets.Append(&other), sets.Append(&image);
           QORRawCollint orientations;
-          orientations.Append(1);
-          basic->ToolkitUtilities_CreateVertexEdgeTopoConnection(f, rim, support, sets, orientations, 1, 1, d);
+          orientations.Append(1), orientations.Append(1);
+          basic->ToolkitUtilities_CreateVertexEdgeTopoConnection(f, rim, support, sets, orientations, 2, 1, d);
           return image.GetPoint(2, place), Place(place);
         }}});
 }

@@ -137,10 +137,10 @@ TEST_F(Tools, OfPointsAndWires) {
          tools->GeomTools_IsSetOfPointTwisted(f, Points({{0.05, 0, 0}, {0, 0, 0}, {1, 0, 0}, {2, 0, 0}}), twists);
          return twists[1];
        }},
-      {"Bracket", 1,
+      {"Bracket", 0,
        [&] {
          int at = -1;
-         return tools->GeomTools_Bracket(Points({{0, 9, 0}, {0, 5, 0}, {0, 2, 0}}), 1, 3, at, 1e-3), at;
+         return tools->GeomTools_Bracket(Points({{0, 9, 0}, {0, 5, 0}, {0, 2, 0}}), 1, 6, at, 1e-3), at;
        }},
       {"DistanceTo of boxes", 5,
        [&] {
@@ -304,6 +304,12 @@ TEST_F(Tools, OfImagesOnABorder) {
                                                                       start, made, d);
          return Measures::Length(made);
        }},
+      {"CreateEdgesOnSupportFromTowPointsAndTangents, rising at its start", 1,
+       [&] {
+         tools->TopoEval_CreateEdgesOnSupportFromTowPointsAndTangents(f, Point(2, 3), Point(7, 3), {1, 1, 0},
+                                                                      {1, -1, 0}, start, made, d);
+         return tools->TopoEval_TangentFromWirePt(made, Point(2, 3), way), way[1] / way[0];
+       }},
       {"FindEquivalentPointOnWire", 25,
        [&] {
          QORUnFoldedVertex known(f), *found = nullptr;
@@ -316,7 +322,7 @@ TEST_F(Tools, OfImagesOnABorder) {
 }
 
 // The journal says that an edge became another one, with a vertex made on it, and that an edge of the support was
-// replaced. Told are type, 100 for each first object and 10000 for each last one.
+// replaced. Told are type, 100 for each first object on the line and 10000 for each last one.
 TEST_F(Tools, OfJournals) {
   QORBody* const image = Shapes::Polyline(f, {{0, 40, 9}, {100, 40, 9}});
   QORBody* const support = Shapes::Rectangle(f, 5, 5);
@@ -337,15 +343,16 @@ TEST_F(Tools, OfJournals) {
       iFormat(&list);
       double told = 0;
       for (QORVUXJournalItem* item : list.GetItems()) {
-        told += item->GetType() + 100 * item->GetFirstObjs()->Size() + 10000 * item->GetLastObjs()->Size();
+        told += item->GetType() + 10000 * item->GetLastObjs()->Size();
+        for (QORGeometry* first : *item->GetFirstObjs()) told += 100 * line->Contains(dynamic_cast<QORCell*>(first));
         if (item->GetAssociatedInfo()) told += 1e6 * item->GetAssociatedInfo()->GetValue();
       }
       return told;
     };
   };
   ExpectAll({
-      {"as it is", 7030367, journal([](auto) {})},
-      {"DumpVUXJournal", 7030367, journal([&](auto list) { tools->JournalTools_DumpVUXJournal("title", list); })},
+      {"as it is", 7030267, journal([](auto) {})},
+      {"DumpVUXJournal", 7030267, journal([&](auto list) { tools->JournalTools_DumpVUXJournal("title", list); })},
       {"FormatJournal", 2 * 10125,
        journal([&](auto list) { tools->JournalTools_FormatJournal(line, image, list, Journal::Absorption); })},
       // The other vertex has no origin.
@@ -363,13 +370,13 @@ TEST_F(Tools, OfJournals) {
        journal([&](auto list) { tools->JournalTools_FormatProjectJournalCx2(line, support, image, list); })},
       {"RemoveNoPertinentItems", 7020244,
        journal([&](auto list) { tools->JournalTools_RemoveNoPertinentItems(line, list); })},
-      {"RemoveInfoJournalAfterCleanCurve", 30367,
+      {"RemoveInfoJournalAfterCleanCurve", 30267,
        journal([&](auto list) { tools->JournalTools_RemoveInfoJournalAfterCleanCurve(list, 1); })},
-      {"RemoveInfoJournalAfterCleanCurve, of edges", 7030367,
+      {"RemoveInfoJournalAfterCleanCurve, of edges", 7030267,
        journal([&](auto list) { tools->JournalTools_RemoveInfoJournalAfterCleanCurve(list, 0); })},
       {"SuppresGeometricTypeFromJournalItem", 7010021,
        journal([&](auto list) { tools->JournalTools_SuppresGeometricTypeFromJournalItem(list, edges); })},
-      {"SuppresItemTypeFromJournal", 2 * 10123,
+      {"SuppresItemTypeFromJournal", 10123 + 10023,
        journal([&](auto list) { tools->JournalTools_SuppresItemTypeFromJournal(list, Journal::Creation); })},
   });
 }
