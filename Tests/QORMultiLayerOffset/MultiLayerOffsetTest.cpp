@@ -744,4 +744,9 @@ TEST(MultiLayerOffset, RunsDownAsFarAsTheCallerSays) {
   ASSERT_TRUE(layer.body);
   EXPECT_NEAR(Measures::Distance(layer.body, {54, 30, 1.5}), 0, 1e-3);  // half-way
   EXPECT_NEAR(Measures::Distance(layer.body, {59, 30, 1}), 0, 1e-4);
+  for (const double length : {1e-9, 0.01}) {  // it cannot drop so suddenly
+    EXPECT_EQ(offset->SetZoneLength(length), S_OK);
+    offset->Run();
+    EXPECT_FALSE(MadeLayer(*offset, 3).body) << length;
+  }
 }

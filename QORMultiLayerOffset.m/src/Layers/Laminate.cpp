@@ -270,7 +270,11 @@ std::vector<Ply> Laminate::PliesTo(int iID) const {
   const std::map<const QORCell*, double> heights = HeightsOf(iID);
   std::vector<Ply> plies;
   const double given = GetMLOProjectValue(QORMLOProjectPilot::TRZONE_OFFSETVALUE);
-  const double zone = _zone >= 0 ? _zone : given >= 0 ? given * _modelSize : QORMLOZoneLength(_highestStep, _modelSize);
+  // Shorter ones would be overlooked, and the layer would run down over whole faces instead of being refused.
+  constexpr double kShortest = 2 * QORResolution;
+  const double zone = std::max(kShortest, _zone >= 0   ? _zone
+                                          : given >= 0 ? given * _modelSize
+                                                       : QORMLOZoneLength(_highestStep, _modelSize));
   struct Side {
     const QORCell* face;
     double height;
