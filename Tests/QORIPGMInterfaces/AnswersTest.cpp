@@ -54,19 +54,25 @@ TEST_F(Answers, OfFillets) {
                 plies->GetEdgesToFillet(convex, concave);
                 return 100 * convex.Size() + concave.Size();
               }}});
+  // There is no room for the middle radius on a flange that is 4 thick, and the top of the block stays sharp.
+  QORBody* const block =
+      Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 4}, {20, 0, 4}, {20, 0, 20}, {0, 0, 20}}, {0, 30, 0});
+  QORListPtrQORFace top;
+  top.Append(Shapes::FaceAt(block, {10, 15, 20}));
+  const double wide[2] = {1, 5};
   ExpectSame(
-      "fillet on plies", QORCreateTopAutoFilletOnPlies(f, d, step, radii, radii, {}),
-      main->CreateTopAutoFilletOnPlies(f, d, step, radii, radii, {}), kRun,
+      "fillet on plies", QORCreateTopAutoFilletOnPlies(f, d, block, wide, wide, top),
+      main->CreateTopAutoFilletOnPlies(f, d, block, wide, wide, top), kRun,
       [](auto& op) {
         QORListPtrQORFace nominal, other, none;
         QORRawColldouble found;
         op.GetFacesCreatedByRun(nominal, other, none, found);
-        return std::vector<double>{nominal.Size() + .1, other.Size() + .2, none.Size() + .3, found.Size() + .4};
+        return std::vector<double>{double(nominal.Size()), double(other.Size()), double(none.Size()), found[1]};
       },
       [](auto& op) {
         QORListPtrQORFace nominal, other, none;
         op.GetFacesCreatedByRun(nominal, other, none);
-        return std::vector<double>{nominal.Size() + .1, other.Size() + .2, none.Size() + .3};
+        return std::vector<double>{double(nominal.Size()), double(other.Size()), double(none.Size())};
       },
       [](auto& op) {
         QORListPtrQORBody bodies;
@@ -334,7 +340,7 @@ TEST_F(Answers, OfFlatPatternsThatLieElsewhere) {
   ExpectSame(
       "bulge", QORCreateTopFrFShellUnfold(f, d, bulge), basic->CreateTopFrFShellUnfold(f, d, bulge, nullptr),
       [&](auto& op) {
-        op.SetUnfoldLocation(plane, origin), op.SetUVBoxLowerCorner(3, 5), op.SetUVBoxMaxLength(8);
+        op.SetUnfoldLocation(plane, origin);
         op.SetUnfoldTolerance(0.01), op.SetGaussianWeightParameters(limits, 3);
         // Without effect.
         op.SetUnfoldMethod(1), op.TreatEdgesToTearAsCluster(1), op.SetToolData(d), op.SetLevel(1), op.SetMeshOption(1);
@@ -353,6 +359,16 @@ TEST_F(Answers, OfFlatPatternsThatLieElsewhere) {
       [&](auto& op) {
         return std::vector<double>{double(op.GetMappingFunction()->GetMesh0()->GetNbTriangles()),
                                    double(op.GetImageInWorkBody(bulge->GetFaces()[1])->GetDimension())};
+      });
+
+  ExpectSame(
+      "mapping in a box", QORCreateTopFrFShellUnfold(f, d, bulge), basic->CreateTopFrFShellUnfold(f, d, bulge, nullptr),
+      [](auto& op) {
+        op.SetForceMappingFunctionComputation(1), op.SetUVBoxLowerCorner(3, 5), op.SetUVBoxMaxLength(8), op.Run();
+      },
+      [&](auto& op) {
+        op.GetMappingFunction()->GetMesh1()->GetPosition(7, place);
+        return std::vector<double>{place[0], place[1]};
       });
 
   QORBody* const bent = Shapes::TurnedSheet(f, {{0, 10, 0}, {20, 10, 0}}, {1, 0, 0}, QORPI / 2);

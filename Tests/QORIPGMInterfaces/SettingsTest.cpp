@@ -124,10 +124,11 @@ TEST_F(Settings, OfShapesRoundABody) {
        {"its sides", -21, [&] { return 10 * slot->GetOffset_2() - slot->GetOffset_1(); }},
        // What lies in it: 10 x 10 x 3 of the box.
        {"its matter", 300, [&] { return slot->SetSideToKeep(-1), slot->Run(), Measures::Volume(slot->GetResult()); }},
-       {"faces at its first side", 1,
+       {"faces at its sides", 16 + 130,
         [&] {
           QORListPtrQORFace first, second;
-          return slot->GetOffsetMappings(sheet->GetFaces()[1], first, second), first.Size() * second.Size();
+          return slot->GetOffsetMappings(sheet->GetFaces()[1], first, second),
+                 Measures::Middle(first[1])[2] + 10 * Measures::Middle(second[1])[2];
         }},
        {"all faces left some", S_OK, [&] { return double(slot->CheckOutputOffsetMappings()); }},
        {"cells that could not be treated", 0, [&] {
