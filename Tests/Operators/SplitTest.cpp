@@ -336,6 +336,10 @@ TEST(Split, ASolidBetweenSharedWallsIsCutWithTheOthers) {
       const double left = 100 * std::min(at, 10.) + 36 * std::max(at - 10, 0.);
       EXPECT_NEAR(volume, behind ? left : 1180 - left, 1e-6) << at;
     }
+    QORBody* const marked = run.Result(QORCreateTopDisconnect(&run.factory, run.data, merged, skin));
+    EXPECT_NEAR(Measures::Volume(marked), 1180, 1e-6) << at;
+    QORBody* const inside = run.Result(QORCreateRelimitByVolume(&run.factory, run.data, skin, merged));
+    EXPECT_NEAR(Measures::Area(inside), at > 10 ? 36 : 100, 1e-6) << at;
   }
 }
 

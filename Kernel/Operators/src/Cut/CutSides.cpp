@@ -22,6 +22,7 @@
 #include <cmath>
 
 #include "Cut/CutEngine.h"
+#include "Cut/SharedWalls.h"
 #include "Geometry/OcctBoxes.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
@@ -36,7 +37,7 @@ double Stronger(double iOne, double iOther) { return std::abs(iOther) > std::abs
 class Judge {
  public:
   Judge(const TopoDS_Shape& iCutter, const std::vector<Engine::Piece>& iCutterPieces)
-      : _cutter(iCutter), _solid(!CellsOf(iCutter, TopAbs_SOLID).empty()) {
+      : _cutter(iCutter), _solid(!CellsOf(iCutter, TopAbs_SOLID).empty()), _walled(ShareWalls(iCutter)) {
     if (_solid) QORAddBox(iCutter, _reach);
     for (const Engine::Piece& piece : iCutterPieces) {
       _own.Add(piece.shape);
@@ -54,6 +55,7 @@ class Judge {
 
   Engine::Side Decide(const QORShapes& iGroup, bool iInSolid) const {
     if (!_faces) return Rounded(AgainstWire(iGroup) * (iInSolid ? -1 : 1));
+    if (_walled) return Rounded(-ByDistance(iGroup));  // there is matter on both sides of a wall
     auto [least, most] = AlongContacts(iGroup);
     if (least < -0.1 && most > 0.1) return Engine::Both;
     double vote = Stronger(least, most);
@@ -170,9 +172,16 @@ class Judge {
   // least askew has the right sign.
   double DistanceTo(const gp_Pnt& iPlace) const {
     if (_solid) {
-      if (!_classifier) _classifier = std::make_unique<BRepClass3d_SolidClassifier>(_cutter);
-      _classifier->Perform(iPlace, Precision::Confusion());
-      return _classifier->State() == TopAbs_IN ? -1 : _classifier->State() == TopAbs_OUT ? kOutside : 0;
+      if (_classifiers.empty())
+        for (const TopoDS_Shape& solid : _walled ? CellsOf(_cutter, TopAbs_SOLID) : QORShapes{_cutter})
+          _classifiers.push_back(std::make_unique<BRepClass3d_SolidClassifier>(solid));
+      bool isOutside = true;
+      for (const auto& classifier : _classifiers) {
+        classifier->Perform(iPlace, Precision::Confusion());
+        if (classifier->State() == TopAbs_IN) return -1;
+        isOutside &= classifier->State() == TopAbs_OUT;
+      }
+      return isOutside ? kOutside : 0;
     }
     BRepExtrema_DistShapeShape nearest(BRepBuilderAPI_MakeVertex(iPlace).Vertex(), _cutter);
     if (!nearest.IsDone() || nearest.NbSolution() == 0) return 0;
@@ -194,13 +203,13 @@ class Judge {
   }
 
   const TopoDS_Shape& _cutter;
-  bool _solid, _faces = false;
+  bool _solid, _walled, _faces = false;
   Bnd_Box _reach;  // of a solid
   TopTools_IndexedMapOfShape _own, _contacts;
   TopTools_IndexedDataMapOfShapeListOfShape _around;  // edge → faces of the cutter
   Handle(IntTools_Context) _context = new IntTools_Context;
-  mutable std::unique_ptr<BRepClass3d_SolidClassifier>
-      _classifier;  // takes as long to make as to ask hundreds of times
+  mutable std::vector<std::unique_ptr<BRepClass3d_SolidClassifier>>
+      _classifiers;  // each takes as long to make as to ask hundreds of times
 };
 
 }  // namespace

@@ -24,6 +24,7 @@
 #include "Base/OcctGuard.h"
 #include "Cut/FormerCells.h"
 #include "Cut/ShapeCheck.h"
+#include "Cut/SharedWalls.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
@@ -262,14 +263,6 @@ QORShapeOutcome TryRelimit(const TopoDS_Shape& iBody, const TopoDS_Shape& iSolid
   return {result, engine.GetHistory(result, {0}), {}};
 }
 
-bool ShareWalls(const TopoDS_Shape& iSolids) {
-  TopTools_MapOfShape walls;
-  for (const TopoDS_Shape& solid : CellsOf(iSolids, TopAbs_SOLID))
-    for (const TopoDS_Shape& face : CellsOf(solid, TopAbs_FACE))
-      if (!walls.Add(face)) return true;
-  return false;
-}
-
 // Where solids share a wall, its pieces bound two of them, which no sorting of faces tells apart, and its normal leaves
 // the matter of one of them only: so each is divided as a whole.
 QORShapeOutcome TrySplitWalled(const TopoDS_Shape& iSolids, const TopoDS_Shape& iSkin, int iSide, double iTolerance,
@@ -355,6 +348,27 @@ QORShapeOutcome TrySplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iS
   return outcome;
 }
 
+// A wall is a piece of two solids, and stands in each of them in its own way.
+TopoDS_Shape SolidsWithWalls(const TopoDS_Shape& iBody, const PieceList& iPieces) {
+  QORShapes shapes, loose;
+  TopTools_MapOfShape used;
+  for (const TopoDS_Shape& solid : CellsOf(iBody, TopAbs_SOLID)) {
+    TopTools_IndexedMapOfShape skin;
+    TopExp::MapShapes(solid, TopAbs_FACE, skin);
+    QORShapes faces;
+    for (const Engine::Piece& piece : iPieces)
+      if (const int rank = skin.FindIndex(piece.origin)) {
+        used.Add(piece.shape);
+        faces.push_back(skin(rank).Orientation() == piece.origin.Orientation() ? piece.shape : piece.shape.Reversed());
+      }
+    AppendParts(Solids(faces), shapes);
+  }
+  for (const Engine::Piece& piece : iPieces)
+    if (!used.Contains(piece.shape)) loose.push_back(piece.shape);
+  AppendParts(Assembled(loose), shapes);
+  return Together(shapes);
+}
+
 QORShapeOutcome TryImprint(const TopoDS_Shape& iBody, const TopoDS_Shape& iCutter, double iTolerance,
                            const Message_ProgressRange& iProgress) {
   Engine engine({iBody, iCutter});
@@ -363,7 +377,9 @@ QORShapeOutcome TryImprint(const TopoDS_Shape& iBody, const TopoDS_Shape& iCutte
   if (engine.GetContacts(0, 1).empty()) return {};
   QORShapes cells;
   for (const Engine::Piece& piece : engine.GetPieces(0)) cells.push_back(piece.shape);
-  TopoDS_Shape result = CellsOf(iBody, TopAbs_SOLID).empty() ? Assembled(cells) : Solids(cells);
+  TopoDS_Shape result = CellsOf(iBody, TopAbs_SOLID).empty() ? Assembled(cells)
+                        : ShareWalls(iBody)                  ? SolidsWithWalls(iBody, engine.GetPieces(0))
+                                                             : Solids(cells);
   return {result, engine.GetHistory(result, {0}), {}};
 }
 
