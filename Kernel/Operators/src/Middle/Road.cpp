@@ -84,16 +84,19 @@ bool IsRight(const walls::Pairing& iPairing, const Found& iFound) {
 /// as it should be, the other one is tried, too, and the census chooses: in whatever order they come, the same one.
 Found FindOnEitherSide(const walls::Pairing& iPairing, Options iOptions, KnownPieces& ioKnown,
                        walls::Sides::Webs iWebs = walls::Sides::Webs::ByThickest) {
-  constexpr int kMost = 100;  // faces of a middle: where there are more a second way takes ten seconds and longer
+  constexpr double kMostWork = 5;  // of the first way: the second one may take more than twice as much
   const walls::Sides sides(iPairing);
+  double work = 0;
   const auto find = [&](walls::Sides::Ties ties) {
     const QORProgressStep step(0.5);
     iOptions.sides = sides.Choose(iWebs, ties);
-    return WithinMatter(WalkFromSides(iPairing, iOptions, ioKnown),
+    Found way = WalkFromSides(iPairing, iOptions, ioKnown);
+    work = way.work;
+    return WithinMatter(std::move(way),
                         Tally(iPairing, iOptions));  // else what leaves the part, and would be cut off, told against it
   };
   Found found = find(walls::Sides::Ties::FirstFirst);
-  if (ioKnown.isBest || found.census.faces.Extent() > kMost || IsRight(iPairing, found)) return found;
+  if (ioKnown.isBest || work > kMostWork || IsRight(iPairing, found)) return found;
   const std::vector<walls::Side> first = iOptions.sides;
   if (sides.Choose(iWebs, walls::Sides::Ties::LastFirst) == first) return found;
   iOptions.poll();

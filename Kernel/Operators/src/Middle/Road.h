@@ -47,6 +47,7 @@ struct Found {
   bool isJoined = false;        // of several sides or sheets: only these can lie twice
   bool isFlat = false;          // steps were left out
   std::vector<int> twice = {};  // faces, by rank from 0, that have another one beside them in their wall
+  double work = 0;              // that the walk to it took: counted, about in seconds
 
   /// What is wrong with it, looked at when first asked. The walls are those of the census.
   const Flaws& GetFlaws(const walls::Pairing& iPairing) const;

@@ -68,7 +68,9 @@ Found Tally::Counted(const TopoDS_Shape& iShape) const {
   QORShapes faces = DividedAlongInner(cutting::CellsOf(iShape, TopAbs_FACE), FuzzOf(_pairing));
   cutting::Orient(faces);
   const TopoDS_Shape shells = cutting::Assembled(faces);
-  return {shells, Census(_pairing, shells, _meshed, _isFlat), {}};
+  Census census(_pairing, shells, _meshed, _isFlat);
+  _countedFaces += census.faces.Extent();
+  return {shells, std::move(census), {}};
 }
 
 std::optional<Found> Tally::AsIs(const TopoDS_Shape& iShape) const {

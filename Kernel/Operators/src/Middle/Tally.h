@@ -60,6 +60,9 @@ class Tally {
   /// The same without what runs on beside them, and their slits closed.
   Found Joined(const QORShapes& iSheets) const { return WithoutSlits(Sound(Trimmed(Cut(iSheets)))); }
 
+  /// Faces of all that was counted, over and over where it was changed: about what cutting and judging them takes.
+  int GetCountedFaces() const { return _countedFaces; }
+
   /// For steps that copy faces.
   MeshedFaces& GetMeshed() const { return *_meshed; }
 
@@ -72,6 +75,7 @@ class Tally {
   const std::shared_ptr<MeshedFaces> _meshed = std::make_shared<MeshedFaces>();
   TopTools_IndexedMapOfShape _moved;
   mutable std::vector<std::pair<TopoDS_Shape, Found>> _closed;  // what became of shapes whose slits were to be closed
+  mutable int _countedFaces = 0;
   bool _isFlat = false;  // steps were left out: walls are held off their middles, too
 };
 

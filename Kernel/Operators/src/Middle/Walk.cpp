@@ -27,6 +27,7 @@ constexpr double kNearlyClosed = 0.03;  // share of the borders: with less in th
 constexpr double kOwnWall = 0.05;       // share of all walls that each further piece has to win: one wall, not a shred
 constexpr size_t kMostCuts = 1000;      // by faces of the solid: a few milliseconds each
 constexpr double kInMatter = 0.95;      // share of a face that lies midway: the rest may be air, as over a pocket
+constexpr double kSplineWork = 0.03, kFaceWork = 0.006;  // seconds that each takes, as measured on real parts
 
 /// Pieces of sheets do not replace sides that were moved whole for less. What they cover less must be won several times
 /// over at gaps and open borders: sheets that walls of different tapers share lie a little off.
@@ -55,6 +56,7 @@ class Walk {
     Found found = _tally.Sound(Find());
     found.isJoined = !_moved.built.empty() && !(_moved.isAlone && _tally.IsMovedWhole(found));
     found.isFlat = _tally.IsFlat();
+    found.work = kSplineWork * double(_store.CountSplines()) + kFaceWork * _tally.GetCountedFaces();
     return found;
   }
 

@@ -31,6 +31,8 @@ class MiddleStore {
   };
   /// The middles of faces of a side. Works on all cores.
   std::vector<Built> Build(const walls::Side& iSide, const std::vector<Request>& iRequests);
+  /// Those that were laid so far.
+  size_t CountSplines() const { return _splines.size(); }
 
  private:
   using Key = std::tuple<int, double, bool>;
