@@ -15,7 +15,7 @@
 namespace {
 
 constexpr double kSame = 1e-6;                            // of an angle: boxes do not grow by it
-constexpr double kFar = .01, kLarge = .5, kSmall = 2e-5;  // of the size of a model: the last one is 20 mm
+constexpr double kFar = .01, kLarge = .5, kSmall = 1e-5;  // of the size of a model: the last one is 10 mm
 
 bool IsAlongAxis(const QORMathVector& iDirection) {
   int others = 0;
