@@ -35,6 +35,7 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
                                          const std::vector<struct SharpEdge>& iLimited);
   void LookBack(const std::vector<struct SharpEdge>& iEdges, struct Rounding& ioRounding);
   void Preview(const std::vector<struct SharpEdge>& iEdges);
+  void SettleTooLarge(const std::vector<struct SharpEdge>& iEdges, std::unique_ptr<struct Rounding>& ioRounding);
   void Draw(QORBody* iForm, const std::vector<struct SharpEdge>& iEdges);
   void TellCheckData(struct Rounding& ioRounding);
   void WarnOf(const struct RemovedFaces& iFaces);

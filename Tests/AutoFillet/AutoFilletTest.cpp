@@ -209,6 +209,27 @@ TEST(AutoFillet, TooLargeARadiusBecomesTheLargestThatFits) {
     }
 }
 
+// Also where some edges meet no other, so that no half of a face is theirs: the notch of a bracket, and the ends of
+// a wedge.
+TEST(AutoFillet, AllRadiiWithoutAnyRoomLeadToOneResult) {
+  using Make = std::function<QORBody*(QORGeoFactory*)>;
+  const auto wedge = [](QORGeoFactory* f) { return Shapes::Bar(f, {{0, 0, 0}, {20, 0, 0}, {0, 10, 0}}, {0, 0, 15}); };
+  for (const Make& make :
+       {Make(Shapes::LBracket), Make(Shapes::HexagonHead), Make(Shapes::ChamferedBox), Make(wedge)}) {
+    std::vector<double> volumes;
+    for (const double radius : {25., 1e7}) {
+      OneRun run;
+      QORTopAutoFillet* const fillet =
+          QORCreateTopAutoFillet(&run.factory, run.data, make(&run.factory), radius, radius);
+      QORBody* const rounded = run.Result(fillet);
+      EXPECT_TRUE(Measures::IsValid(rounded));
+      EXPECT_GE(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), 1);
+      volumes.push_back(Measures::Volume(rounded));
+      EXPECT_NEAR(volumes.back(), volumes.front(), 1e-6 * volumes.front()) << radius;
+    }
+  }
+}
+
 // Where none of its edges has room, each gets half of what there is, the same for all radii: 10 at the corners of a
 // plate 20 wide, and 5 round its border. That is a ball of 5 that rolls over all of a flat shape with round ends.
 TEST(AutoFillet, AllTooLargeRadiiOfAPlateMakeTheSameFullRound) {

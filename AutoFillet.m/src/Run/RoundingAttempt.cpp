@@ -70,3 +70,8 @@ bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther, const std::vector<S
   };
   return scoresMore() && !IsDamaged(_part, _made->body, _edges);
 }
+
+bool RoundingAttempt::LeavesFewerSharp(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked) {
+  return _made->body && ioOther._made->body && GetScore(iAsked).lost < ioOther.GetScore(iAsked).lost &&
+         !IsDamaged(_part, _made->body, _edges);
+}

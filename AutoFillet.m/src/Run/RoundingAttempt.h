@@ -21,6 +21,9 @@ class RoundingAttempt {
   /// for it.
   bool IsBetterThan(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked);
 
+  /// Whether more edges get round at all, be it that some have less than their radius for it.
+  bool LeavesFewerSharp(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked);
+
   using Radii = std::unordered_map<QOREdge*, double>;
   const Radii& GetRadii();  // that edges have got
 
