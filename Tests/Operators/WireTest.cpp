@@ -105,6 +105,19 @@ TEST(Wire, UpToALimitOrNotAtAll) {
   EXPECT_THROW(longer->Run(), QORError*);
 }
 
+// Flat up to x = 30, then a quarter turn of radius 3 and upwards to the limit at z = 10, which lies 5 above the turn.
+TEST(Wire, OnASkinItFollowsTheBendUpToALimit) {
+  OneRun run;
+  QORBody *sheet = Shapes::BentSheet(&run.factory), *line = Shapes::Polyline(&run.factory, {{5, 10, 2}, {20, 10, 2}}),
+          *limit = Shapes::Sheet(&run.factory, {0, 0, 10}, {50, 0, 0}, {0, 20, 0});
+  auto* const longer = QORCreateTopExtrapolWireOpe(&run.factory, run.data, line, sheet);
+  longer->SetMode(2);
+  longer->SetExtrapolation(Shapes::VertexAt(line, {20, 10, 2}), limit);
+  QORBody* const result = run.Result(longer);
+  EXPECT_NEAR(Measures::Length(result), 15 + 10 + M_PI / 2 * 3 + 5, 1e-3);
+  EXPECT_TRUE(Shapes::VertexAt(result, {33, 10, 10}));
+}
+
 TEST(Wire, NoWireIsLongerThanAModel) {
   OneRun run;
   QORBody* const line = Shapes::Polyline(&run.factory, {{0, 0, 0}, {10, 0, 0}});

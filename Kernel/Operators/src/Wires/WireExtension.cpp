@@ -22,6 +22,7 @@
 
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 #include "Walk/SkinWalk.h"
 #include "Wires/WireTrack.h"
 
@@ -100,7 +101,7 @@ class Extender {
     bool after = _track.GetVertex(_track.GetNbEdges()).IsSame(iEnd.vertex);
     if (_track.IsClosed() || (!after && !_track.GetVertex(0).IsSame(iEnd.vertex)))
       throw Standard_Failure("the wire does not end at this vertex");
-    if (!_support.IsNull() && _curved && iEnd.limit.IsNull()) return ExtendOnSupport(iEnd, after);
+    if (!_support.IsNull() && _curved) return ExtendOnSupport(iEnd, after);
     TopoDS_Edge& edge = after ? _edges.back() : _edges.front();
     bool atLast = after == (edge.Orientation() == TopAbs_FORWARD);
     TopoDS_Edge old = TopoDS::Edge(edge.Oriented(TopAbs_FORWARD));
@@ -174,7 +175,7 @@ class Extender {
       BRepExtrema_DistShapeShape meeting(step.edge, iEnd.limit);
       BRepAdaptor_Curve curve(step.edge);
       if (!meeting.IsDone() || meeting.Value() > kResolution) {
-        walked += GCPnts_AbscissaPoint::Length(curve, 1e-9);
+        walked += GCPnts_AbscissaPoint::Length(curve, QORNoLength);
         continue;
       }
       double least = std::numeric_limits<double>::infinity();
@@ -187,7 +188,7 @@ class Extender {
             off = place.SquareDistance(k);
             parameter = place.Point(k).Parameter();
           }
-        least = std::min(least, GCPnts_AbscissaPoint::Length(curve, curve.FirstParameter(), parameter, 1e-9));
+        least = std::min(least, GCPnts_AbscissaPoint::Length(curve, curve.FirstParameter(), parameter, QORNoLength));
       }
       return walked + least;
     }
