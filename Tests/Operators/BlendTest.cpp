@@ -245,3 +245,24 @@ TEST(Blend, WiresMayLieALittleBesideThePlaneBetweenThem) {
   EXPECT_TRUE(Measures::IsValid(blend->GetResult()));
   EXPECT_TRUE(dynamic_cast<QORPlane*>(blend->GetResult()->GetFaces()[1]->GetSurface()));
 }
+
+// The upper wire rises steeply at first, so that half its length lies above a quarter of the lower one. Planes square
+// to the reference pair what lies in them all the same.
+TEST(Blend, AReferenceTellsWhichPlacesBelongTogether) {
+  OneRun run;
+  QORBody *lower = Shapes::Polyline(&run.factory, {{0, 0, 0}, {20, 0, 0}}),
+          *upper = Shapes::Polyline(&run.factory, {{0, 10, 0}, {5, 10, 15}, {20, 10, 15}});
+  for (const bool isLed : {true, false}) {
+    auto* const blend = QORCreateTopBlend(&run.factory, run.data, lower, upper);
+    if (isLed) blend->SetCouplingMode(4), blend->SetCouplingReference(lower);
+    QORBody* const strip = run.Result(blend);
+    ASSERT_TRUE(strip);
+    double off = 0;
+    for (const double x : {2.5, 10., 15.})  // the middle between both wires, in the plane square to the reference
+      off = std::max(off, Measures::Distance(strip, {x, 5, (x < 5 ? 3 * x : 15) / 2}));
+    if (isLed)
+      EXPECT_LT(off, 0.01);
+    else
+      EXPECT_GT(off, 0.1);
+  }
+}

@@ -147,6 +147,37 @@ TEST(Propagation, FacesGoOnThroughSmoothEdges) {
   EXPECT_EQ(all.Size(), 6);
 }
 
+// Two steps of a stair: from the tread up to the riser over a concave edge, down over a convex one.
+TEST(Propagation, FacesAreReachedUpToLimits) {
+  OneRun run;
+  QORBody* stair =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 5}, {5, 0, 5}, {5, 0, 10}, {0, 0, 10}}, {0, 20, 0});
+  QORFace *tread = Shapes::FaceAt(stair, {7, 10, 5}), *riser = Shapes::FaceAt(stair, {5, 10, 7}),
+          *front = Shapes::FaceAt(stair, {10, 10, 2}), *foot = Shapes::FaceAt(stair, {5, 10, 0});
+  const double square = M_PI / 2 + 0.01;
+  for (auto [convex, concave, count] : {std::tuple(0., square, 2), {square, 0., 8}, {0., 0., 1}}) {
+    QORListPtrQORFace reached;
+    EXPECT_EQ(QORGMLumoShapeSelectFacesWithAngleByConvexityPropagation(stair, tread, convex, concave, reached), 0);
+    EXPECT_EQ(reached.Size(), count);
+  }
+  QORListPtrQORFace candidates = One<QORListPtrQORFace>(front), reached;
+  candidates.Append(foot);
+  auto* among = QORCreateLumoSelectFaceBasicOpe(run.data, stair, One<QORListPtrQORFace>(tread), 0, candidates);
+  run.Result(among);
+  among->GetFaceListResult(reached);
+  EXPECT_EQ(reached.Size(), 3);
+  EXPECT_FALSE(reached.Locate(riser));
+
+  // Both halves of a ringed post lie on one surface, the sides of a bent sheet do not.
+  QORBody *post = Shapes::RingedCylinder(&run.factory, 5, 10), *bent = Shapes::BentSheet(&run.factory);
+  for (auto [body, place, isOne] : {std::tuple(post, QORMathPoint(0, 5, 2), true), {bent, {15, 10, 0}, false}}) {
+    auto* spread =
+        QORCreatePropagationFace(&run.factory, run.data, body, One<QORListPtrQORFace>(Shapes::FaceAt(body, place)));
+    run.Result(spread);
+    EXPECT_EQ(spread->AreAllOnStartSurface(), isOne);
+  }
+}
+
 TEST(Propagation, PickedCellsAreKeptAndTheBodyGoesOn) {
   OneRun run;
   QORBody* box = Shapes::OpenBox(&run.factory);

@@ -67,6 +67,18 @@ TEST(Deformation, AFixedEdgeAndARaisedOne) {
   }
 }
 
+TEST(Deformation, WiresGoWhereTheirPlacesGo) {
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 50, 100);
+  const std::unique_ptr<QORMarshDefine> map(QORCreateMarshDefine(&run.factory, run.data, plate));
+  map->AppendFixedElement(Shapes::WireOf(plate, {{0, 50, 0}}));
+  map->AppendMapping(Shapes::WireOf(plate, {{50, 50, 0}}),
+                     Shapes::Polyline(&run.factory, {{50, 0, 10}, {50, 100, 10}}));
+  QORBody* const moved = Deformed(run, *map, Shapes::Polyline(&run.factory, {{0, 30, 0}, {50, 30, 0}, {50, 70, 0}}));
+  EXPECT_NEAR(Measures::Length(moved), std::hypot(50, 10) + 40, 1e-3);
+  EXPECT_TRUE(Shapes::VertexAt(moved, {50, 30, 10}));
+}
+
 // The common edge of two faces goes onto an arc, 5.2 high. They are deformed apart, with other wishes for their far
 // sides.
 TEST(Deformation, NeighboursDeformedApartStillMeet) {

@@ -13,6 +13,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
 
 namespace {
 
@@ -46,6 +47,86 @@ TEST(Utilities, NamesGoOnThroughBooleans) {
   run.infra.GetListOfPersistentCellsRepresentation(top, cut, now);
   ASSERT_EQ(now.Size(), 1);
   EXPECT_NEAR(Measures::Area(now[1]), 75, 1e-9);
+}
+
+TEST(Utilities, EveryResultHasNames) {
+  Named run;
+  const auto sheet = [&](const QORMathPoint& corner, const QORMathVector& x, const QORMathVector& y) {
+    return run.Name(Shapes::Plate(&run.factory, corner, x, y));
+  };
+  QORPersistentBody *floor = sheet({0, 0, 0}, {10, 0, 0}, {0, 10, 0}),
+                    *wall = sheet({5, 0, -5}, {0, 10, 0}, {0, 0, 10});
+  QORPersistentBody *across = run.Name(Shapes::Polyline(&run.factory, {{2, 0, 0}, {2, 10, 0}})),
+                    *above = run.Name(Shapes::Polyline(&run.factory, {{2, 1, 3}, {2, 7, 3}}));
+  QORListPtrQORPersistentBody crossing;
+  crossing.Append(floor);
+  crossing.Append(wall);
+  const QORMathDirection down(0, 0, -1);
+  struct Case {
+    const char* what;
+    QORPersistentBody* result;
+    int dimension, cells;
+    double size;  // of all these cells
+  } cases[] = {
+      {"where two sheets cross", QORTopLightUtil::CallIntersect(floor, wall, &run.context), 1, 1, 10},
+      {"a line laid down", QORTopLightUtil::CallHybProject(above, floor, &down, &run.context, 0), 1, 1, 6},
+      {"sheets that part each other", QORkyvModifyFaceUtil::CallCompatible(&run.context, crossing), 2, 4, 200},
+      {"a line drawn on a sheet", QORkyvModifyFaceUtil::CallDisconnect(floor, across, &run.context), 2, 2, 100},
+  };
+  for (const Case& c : cases) {
+    SCOPED_TRACE(c.what);
+    ASSERT_TRUE(c.result);
+    QORListPtrQORCell cells;
+    c.result->GetBody()->GetCells(c.dimension, cells);
+    EXPECT_EQ(cells.Size(), c.cells);
+    EXPECT_NEAR(c.dimension == 1 ? Measures::Length(c.result->GetBody()) : Measures::Area(c.result->GetBody()), c.size,
+                1e-6);
+    for (QORCell* cell : cells) EXPECT_GE(run.NameOf(c.result, cell).Size(), 1);
+  }
+}
+
+TEST(Utilities, FacesGoOnlyWhereTheGapCloses) {
+  // A bar 10 x 10 x 20 without its upper edge; the chamfer can go, the top cannot.
+  Named run;
+  QORBody* bar = Shapes::Bar(&run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 9}, {9, 0, 10}, {0, 0, 10}}, {0, 20, 0});
+  QORPersistentBody* whole = run.Name(bar);
+  QORListPtrQORFace chamfer, top;
+  chamfer.Append(Shapes::FaceAt(bar, {9.5, 10, 9.5}));
+  top.Append(Shapes::FaceAt(bar, {5, 10, 10}));
+  QORPersistentBody* sharp = QORkyvModifyFaceUtil::CallRemoveFace(whole, chamfer, &run.context);
+  ASSERT_TRUE(sharp);
+  EXPECT_NEAR(Measures::Volume(sharp->GetBody()), 2000, 1e-6);
+  QORPersistentBody* open = QORkyvModifyFaceUtil::CallRemoveFace(sharp, top, &run.context);
+  EXPECT_EQ(open, nullptr);
+}
+
+TEST(Utilities, FacesThatCrossAreFoundSideBySide) {
+  Named run;
+  QORBody *floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}),
+          *wall = Shapes::Plate(&run.factory, {5, 0, -5}, {0, 10, 0}, {0, 0, 10});
+  QORListPtrQORFace both = floor->GetFaces();
+  both.Append(wall->GetFaces());
+  QORRawCollint sides;
+  for (int i = 0; i < 2; i++) sides.Append(1);
+  QORPersistentBody* crossed = run.Name(CreateBodyMonoShellMultiFace(both, sides, &run.factory));
+  QORListPtrQORCell clashing;
+  EXPECT_FALSE(QORkyvModifyFaceUtil::CheckResultWithAutoCheck(crossed, nullptr, &run.context, clashing));
+  ASSERT_EQ(clashing.Size(), 2);
+  EXPECT_TRUE(clashing.Locate(both[1]) && clashing.Locate(both[2]));
+  clashing.RemoveAll();
+  QORPersistentBody* box = run.Name(Shapes::Box(&run.factory, 10, 10, 10));
+  EXPECT_TRUE(QORkyvModifyFaceUtil::CheckResultWithAutoCheck(box, nullptr, &run.context, clashing));
+  EXPECT_EQ(clashing.Size(), 0);
+  EXPECT_EQ(QORTopLightUtil::CallBodyChecker_DebugMode(&run.factory, nullptr, box->GetBody()), 0);
+  EXPECT_EQ(QORTopLightUtil::CallBodyChecker_DebugMode(&run.factory, nullptr, crossed->GetBody()), 1);
+
+  // Round two faces of the box that meet lie the four others.
+  QORListPtrQORFace some, beside;
+  for (const QORMathPoint& place : {QORMathPoint(5, 5, 10), {5, 0, 5}})
+    some.Append(Shapes::FaceAt(box->GetBody(), place));
+  QORkyvXTrimUtil::FindAdjacentFacesToListOfFaces(&run.context, box->GetBody(), some, beside);
+  EXPECT_EQ(beside.Size(), 4);
+  EXPECT_FALSE(beside.Locate(some[1]) || beside.Locate(some[2]));
 }
 
 TEST(Utilities, AFailureGivesNothing) {

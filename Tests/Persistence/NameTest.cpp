@@ -155,6 +155,45 @@ TEST(Names, AFaceIsFollowedThroughAllOperators) {
   EXPECT_TRUE(images.Locate(Shapes::FaceAt(sewn->GetBody(), {38, 25, 19})));
 }
 
+TEST(Names, WhatCellsHaveBecomeAndWhatTheyCameFrom) {
+  // A slot across a box parts its top; then the edge over the origin is rounded.
+  NamedRun run;
+  QORPersistentBody* box = run.Name(Shapes::Box(&run.factory, 40, 30, 20));
+  QORPersistentBody* slot = run.Name(Shapes::Box(&run.factory, 10, 50, 10, {15, -10, 15}));
+  QORPersistentFace* top = run.NameOfFace(box, {1, 1, 20});
+  box->CreateCellsFromQORBody(nullptr, false, true, true);  // names for edges and corners, too
+  QORListPtrQORPersistentVertex corner;
+  run.infra.GetListOfPersistentVerticesInContainer(
+      ListOf<QORListPtrQORVertex>(Shapes::VertexAt(box->GetBody(), {40, 30, 20})), box, corner);
+  ASSERT_EQ(corner.Size(), 1);
+  QORPersistentBody* cut = run.Boolean(3, box, slot);
+  QORPersistentFace *left = run.NameOfFace(cut, {5, 15, 20}), *right = run.NameOfFace(cut, {35, 15, 20});
+  QORListPtrQORPersistentFace pieces;
+  run.infra.GetModifiedPersistentFaces(ListOf<QORListPtrQORPersistentFace>(top), pieces);
+  EXPECT_EQ(pieces.Size(), 2);
+  EXPECT_TRUE(pieces.Locate(left) && pieces.Locate(right));
+  QORListPtrQORVertex now;
+  run.infra.GetPersistentVertexRepresentation(corner[1], cut, now);
+  ASSERT_EQ(now.Size(), 1);
+  EXPECT_EQ(now[1], Shapes::VertexAt(cut->GetBody(), {40, 30, 20}));
+
+  QORListPtrQORPersistentEdge edge;
+  run.infra.GetListOfPersistentEdgesInContainer(ListOf<QORListPtrQOREdge>(Shapes::EdgeAt(cut->GetBody(), {0, 0, 5})),
+                                                cut, edge);
+  ASSERT_EQ(edge.Size(), 1);
+  QORPersistentBody* rounded = run.Fillet(cut, {0, 0, 5}, 2);
+  const double across = 2 - 2 / std::sqrt(2);
+  QORListPtrQORPersistentCell parents,
+      round = ListOf<QORListPtrQORPersistentCell>(run.NameOfFace(rounded, {across, across, 5}));
+  run.infra.GetParentModifiedPersistentCellsInContainers(round, ListOf<QORListPtrQORPersistentBody>(cut), parents);
+  EXPECT_TRUE(parents.Locate(edge[1]));
+
+  // Faces taken out of it keep their names.
+  QORPersistentBody* skin = rounded->CreatePersistentExtractBody(nullptr, pieces);
+  ASSERT_TRUE(skin);
+  EXPECT_NEAR(run.Area(right, skin, 1), 15 * 30, 1e-6);
+}
+
 TEST(Names, AMergedCellHasAllNamesAndAnExactOne) {
   // A bar with a side in two halves, which become one.
   NamedRun run;

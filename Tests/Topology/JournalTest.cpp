@@ -5,6 +5,7 @@
 #include "Base/Stream.h"
 #include "Support/Shapes.h"
 #include "Topology/Journal.h"
+#include "Topology/JournalTools.h"
 
 namespace {
 
@@ -185,4 +186,33 @@ TEST_F(JournalTest, SpiesFollowWithFilters) {
   EXPECT_EQ(spied(single, "a"), "b");
   EXPECT_EQ(spied(numbered, "a"), "d");
   EXPECT_EQ(spied(edges, "a"), "");
+}
+
+TEST_F(JournalTest, ToolsReadItAndThinItOut) {
+  // b has replaced a, c was made from d, e is gone, and g belongs to the other box.
+  Report(Journal::Modification, "a", "b");
+  Report(Journal::Creation, "d", "c");
+  Report(Journal::Deletion, "e", "");
+  Report(Journal::Creation, "d", "g");
+  QORListPtrQORCell results;
+  QORkyvJournalUtil::ResultCellListFromCreationOrModification(&_journal, results);
+  QORListPtrQORGeometry objects;
+  objects.Append(results);
+  EXPECT_EQ(Letters(objects), "bcg");
+  QORhvoUtilJournal::SuppressJournalItemIfFaceNotInBody(&_journal, _boxes[1]);
+  EXPECT_EQ(Text(_journal), "23 a>b; 21 d>c; 26 e>");
+
+  // A corner among origins tells nothing to those who ask for faces.
+  QORVertex* const corner = Shapes::VertexAt(_boxes[1], {0, 0, 0});
+  QORListPtrQORGeometry origins = Objects("a");
+  origins.Append(corner);
+  _journal.Report(Journal::Creation, origins, Objects("f"));
+  QORkyvJournalUtil::CreateAndAddCreationJournal(corner, Shapes::FaceAt(_boxes[2], {1, .5, .5}), &_journal, &_factory,
+                                                 nullptr);
+  QORhvoUtilJournal::SuppressVertexJournalItemFromBeforeObjects(&_journal);
+  QORListPtrQORGeometry lasts;
+  _journal.FindLasts(corner, lasts);
+  ASSERT_EQ(lasts.Size(), 1);  // nobody speaks of it any more
+  EXPECT_EQ(lasts[1], corner);
+  EXPECT_EQ(Lasts("a"), "bf");
 }

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
+#include <cstdlib>
 
 #include "Geometry/Factory.h"
 #include "Support/Measures.h"
@@ -129,6 +131,63 @@ TEST(Queries, ThreeFacesOnOneEdge) {
   QORBody* wires = QORGetBoundingWires(&factory, QORTopData(), shell);
   ASSERT_EQ(wires->GetNbDomains(), 3);
   for (int i = 1; i <= 3; i++) EXPECT_EQ(wires->GetDomain(i)->GetNbCells(), 3);
+}
+
+// Over the edges of the wall between two boxes each of their shells goes on its own way.
+TEST(Queries, ASharedWallHasANeighbourOnEachSide) {
+  QORGeoFactory factory;
+  QORBody* twins = Shapes::TwinBoxes(&factory);
+  QOREdge* edge = Shapes::EdgeAt(twins, {10, 5, 10});
+  QORFace *wall = Shapes::FaceAt(twins, {10, 5, 5}), *left = Shapes::FaceAt(twins, {5, 5, 10}),
+          *right = Shapes::FaceAt(twins, {15, 5, 10});
+  EXPECT_EQ(Utilities::GetOtherFace(edge, wall, twins), nullptr);  // there are two
+  QORListPtrQORCell volumes;
+  twins->GetCells(3, volumes);
+  ASSERT_EQ(volumes.Size(), 2);
+  for (QORCell* volume : volumes) {
+    QORShell* shell = volume->GetDomain(1)->CastToShell();
+    QORFace* top = shell->Locate(left) ? left : right;
+    EXPECT_EQ(Utilities::GetOtherFace(edge, wall, twins, shell), top);
+    EXPECT_EQ(Utilities::GetOtherFace(edge, top, twins, shell), wall);
+  }
+}
+
+TEST(Queries, TheBorderGoesOnFromEdgeToEdge) {
+  QORGeoFactory factory;
+  QORBody *sheet = Shapes::Rectangle(&factory, 10, 20), *box = Shapes::Box(&factory, 10, 20, 5);
+  QOREdge* first = Shapes::EdgeAt(sheet, {5, 0, 0});
+  EXPECT_EQ(first->GetNextBorderEdge(Shapes::VertexAt(sheet, {10, 0, 0}), sheet), Shapes::EdgeAt(sheet, {10, 10, 0}));
+  QOREdge* closed = Shapes::EdgeAt(box, {5, 0, 0});
+  EXPECT_EQ(closed->GetNextBorderEdge(Shapes::VertexAt(box, {10, 0, 0}), box), nullptr);
+}
+
+TEST(Queries, GroupsInTables) {
+  // The rim of the top with an edge of the foot; then all faces, parted along the rim.
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORListPtrQOREdge rim;
+  Utilities::GetEdgesFromFaces(Shapes::FaceAt(box, {5, 5, 10}), rim);
+  QORListPtrQORCell below;
+  Utilities::GetBoundingCells(box->GetFaces(), below);
+  EXPECT_EQ(below.Size(), 12);
+  QORListPtrQOREdge some = rim;
+  some.Append(Shapes::EdgeAt(box, {5, 0, 0}));
+  const auto sizesOf = [](auto** ioGroups, int iCount) {
+    std::vector<int> sizes;
+    for (int i = 0; i < iCount; i++) sizes.push_back(ioGroups[i]->Size()), delete ioGroups[i];
+    std::free(ioGroups);
+    std::sort(sizes.begin(), sizes.end());
+    return sizes;
+  };
+  QOREdgeHashTable** edges = nullptr;
+  QORFaceHashTable** faces = nullptr;
+  int count = 0;
+  QORGMTopoUtilities::GetGroupsOfConnectedEdges(box, some, edges, count);
+  EXPECT_EQ(sizesOf(edges, count), (std::vector{1, 4}));
+  QOREdgeHashTable separators;
+  for (QOREdge* edge : rim) separators.Insert(edge);
+  QORGMTopoUtilities::GetGroupsOfConnectedFaces(box->GetFaces(), faces, count, &separators);
+  EXPECT_EQ(sizesOf(faces, count), (std::vector{1, 5}));
 }
 
 TEST(Queries, GroupsOfARoundedBox) {
