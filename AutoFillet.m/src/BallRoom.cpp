@@ -10,6 +10,7 @@
 #include "Geometry/Measure.h"
 #include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
+#include "Maths/Exactness.h"
 #include "Operators/Domains.h"
 #include "QORAutoFilletCollidable.h"
 #include "Topology/Objects.h"
@@ -261,7 +262,7 @@ std::optional<QORMathPoint> BallRoom::FindRest(const Ball& iBall, double iRadius
       return isNear && IsOnTheSameSide(iBall.onEdge, centre, iRadius) ? std::optional(centre) : std::nullopt;
     }
     const QORMathVector away = centre - nearest.point;
-    if (away.Norm() < 1e-9) return {};
+    if (away.Norm() < QORNoLength) return {};
     const QORMathPoint next = nearest.point + away * (iRadius / away.Norm());
     if (i > 0 && next.DistanceTo(last) < kSame * iRadius) return {};  // to and fro between two walls
     last = std::exchange(centre, next);

@@ -8,6 +8,7 @@
 #include "Base/Trace.h"
 #include "FuzzyOffsetWork.h"
 #include "Maths/Boxes.h"
+#include "Maths/Tolerance.h"
 #include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORFuzzySurfaceOffsetOper, QORTopOperator);
@@ -105,7 +106,7 @@ int QORFuzzySurfaceOffsetOper::GetMemoryAllocationGuessDiag(QORSoftwareConfigura
   if (iSkin && iSkin->GetBox(box) >= 0) box.GetSides(sides[0], sides[1], sides[2]);
   std::sort(sides, sides + 3, std::greater<>());
   const double cells = sides[0] / shares.cell * std::hypot(sides[1], sides[2]) / shares.cell;
-  const double band = 3.5 + (std::abs(iOffset) > 0.001 ? 2 * std::abs(iOffset) / shares.cell : 0);
+  const double band = 3.5 + (std::abs(iOffset) > QORResolution ? 2 * std::abs(iOffset) / shares.cell : 0);
   const double meshes = 128 * cells, grid = cells * band * 0.25 * 68;
   const bool fits =
       iType == ExactRoughOffset || (iType == AdaptiveRoughOffset && !QORTopTools::IsAVUXPolyhedralTopology(iSkin));

@@ -1,4 +1,5 @@
 #include "Signatures/Shapes.h"
+#include "Maths/Exactness.h"
 
 #include <algorithm>
 #include <cmath>
@@ -15,7 +16,7 @@ QORMathDirection Mean(const QORListPtrQORMathDirection& iDirections) {
   QORMathVector sum;
   for (const QORMathDirection* direction : iDirections) sum += *direction;
   // Of opposite directions only rounding is left over.
-  return sum.Norm() > 1e-9 ? QORMathDirection(sum) : QORMathDirection();
+  return sum.Norm() > QORNoLength ? QORMathDirection(sum) : QORMathDirection();
 }
 
 QORMathPoint Between(const QORMathPoint& iFirst, const QORMathPoint& iSecond, double iRatio) {

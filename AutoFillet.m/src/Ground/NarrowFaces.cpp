@@ -12,6 +12,7 @@
 #include "Geometry/Factory.h"
 #include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
+#include "Maths/Exactness.h"
 #include "Topology/Objects.h"
 
 namespace {
@@ -92,7 +93,7 @@ class Finder {
   /// Of the face between two edges, at a place of the first one. Those of another kind or radius do not count.
   QORFaceRoom::Fate FateBeside(int iEdge, int iOther, double iShare) const {
     const SharpEdge &own = _edges[size_t(iEdge)], &other = _edges[size_t(iOther)];
-    if (iEdge == iOther || own.isConvex != other.isConvex || std::abs(own.radius - other.radius) > 1e-9)
+    if (iEdge == iOther || own.isConvex != other.isConvex || std::abs(own.radius - other.radius) > QORNoLength)
       return QORFaceRoom::Stays;
     return RoomBeside(iEdge, iOther, iShare).GetFate({own.radius, own.radius}, _body->GetFactory()->GetResolution());
   }

@@ -17,6 +17,7 @@
 #include "Geometry/Surfaces.h"
 #include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
+#include "Maths/Exactness.h"
 #include "Operators/Domains.h"
 #include "Operators/Intersect.h"
 #include "Operators/Measure.h"
@@ -343,7 +344,7 @@ bool KeepsBend(QORBody* iBefore, const SharpEdge& iEdge, QORBody* iRounded) {
     QORTopMathEvalToolKit(iBefore->GetFactory(), QORTopData()).EvalNormalOnEdge(side, iEdge.edge, middle, normal);
     toBall = toBall + normal * double(QORkyvOrientationUtil::ComputeOrientationFaceVsShell(side, iBefore));
   }
-  if (toBall.Norm() < 1e-9) return false;
+  if (toBall.Norm() < QORNoLength) return false;
   const double way = iEdge.radius * (1 / std::cos(GetTurn(iEdge) / 2) - 1);
   const QORMathPoint onBall = point + toBall * ((iEdge.isConvex ? way : -way) / toBall.Norm());
   const double same = 1e-2 * iEdge.radius;

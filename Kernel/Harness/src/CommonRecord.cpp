@@ -6,6 +6,7 @@
 #include "Harness/Comparisons.h"
 #include "Harness/Loaders.h"
 #include "Harness/Queries.h"
+#include "Maths/Tolerance.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/Model.h"
 #include "Topology/Recorder.h"
@@ -194,7 +195,7 @@ class CommonRecord : public QORTopRecorder {
     QORGeoFactory* factory = iOperator.GetFactory();
     QORTopOperator* front = iOperator.GetTopOperator();
     QORVUXQWTScaleManager* size = front ? front->GetVUXQWTScaleManager() : nullptr;
-    const double tolerance = (factory ? factory->GetResolution() : 1e-3) * (size ? size->GetScaleRatio() : 1);
+    const double tolerance = (factory ? factory->GetResolution() : QORResolution) * (size ? size->GetScaleRatio() : 1);
     // A result without its history is not the one that was recorded.
     const bool hasHistory = !iOperator.GetResult() || !iOperator.GetJournal() ||
                             (iReference && iReference->GetJournal() && iReference->GetJournal()->GetNbItems());

@@ -11,6 +11,7 @@
 
 #include "Base/Error.h"
 #include "Geometry/OcctGeometry.h"
+#include "Maths/Exactness.h"
 
 TopoDS_Edge QOREdgeOn(const QORTopWire::Part& iPart) {
   QORCurve* curve = QORVUXCheck(iPart.curve)->GetReferenceCurve();
@@ -87,7 +88,7 @@ TopoDS_Wire QORWireOf(const std::vector<QORTopWire::Part>& iParts, double iGap) 
     if (i < n && (i || closed)) {
       double gap = EndOf(edges[i], false).Distance(EndOf(edges[i ? i - 1 : n - 1], true));
       if (gap > iGap) throw Standard_Failure("the curves do not follow each other");
-      make.UpdateVertex(vertex, std::max(1e-7, gap * 1.1));
+      make.UpdateVertex(vertex, std::max(QORSamePlace, gap * 1.1));
     }
     vertices.push_back(TopoDS::Vertex(vertex.Oriented(TopAbs_FORWARD)));
   }

@@ -12,6 +12,7 @@
 
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 
 using Vector = QORSpaceMap::Vector;
 using varoffset::ToPoint, varoffset::ToVector;
@@ -315,7 +316,7 @@ bool QORSpaceMap::Solve() {
   for (const Vector& centre : _centres) spread += (centre - _middle) * (centre - _middle).transpose();
   const Eigen::SelfAdjointEigenSolver<Eigen::Matrix3d> directions(spread);
   _axes = directions.eigenvectors();
-  _size = std::max(std::sqrt(directions.eigenvalues()[2] / count), 1e-9);
+  _size = std::max(std::sqrt(directions.eigenvalues()[2] / count), QORNoLength);
   _spread = 0;  // places in a plane say nothing of what lies beside it
   while (_spread < 3 && directions.eigenvalues()[2 - _spread] > 1e-6 * count * _size * _size) _spread++;
 

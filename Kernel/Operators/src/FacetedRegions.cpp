@@ -21,6 +21,7 @@
 #include "Geometry/OcctGeometry.h"
 #include "Ground/Polyline.h"
 #include "Maths/Boxes.h"
+#include "Maths/Exactness.h"
 #include "Meshes/Edits.h"
 
 namespace {
@@ -156,7 +157,7 @@ void Regions::FindFaces() {
 
 TopoDS_Vertex Regions::CornerAt(int iVertex) {
   TopoDS_Vertex& corner = _corners[iVertex];
-  if (corner.IsNull()) BRep_Builder().MakeVertex(corner, _points[iVertex], 1e-7);
+  if (corner.IsNull()) BRep_Builder().MakeVertex(corner, _points[iVertex], QORSamePlace);
   return corner;
 }
 
@@ -238,7 +239,7 @@ void Regions::MakeWire(Face& ioFace, const std::vector<int>& iLoop, const std::v
       edge = known->second.first;
       if (known->second.second != chain) throw Standard_Failure("The result touches itself");
     } else {
-      builder.MakeEdge(edge, curve, 1e-7);
+      builder.MakeEdge(edge, curve, QORSamePlace);
       builder.Add(edge, CornerAt(chain.front()).Oriented(TopAbs_FORWARD));
       builder.Add(edge, CornerAt(chain.back()).Oriented(TopAbs_REVERSED));
       builder.Range(edge, 0, lengths.back());

@@ -23,6 +23,7 @@
 #include "Ground/InOrder.h"
 #include "Ground/MadeSurfaces.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 #include "Operators/Fill.h"
 
 QORVUXImplementMetaClass(QORDynAdvancedFillet, QORTopOperator);
@@ -84,7 +85,7 @@ const char* ReadRadius(const QORDynFilletRibbon& ribbon, double& radius) {
   radius = 0;
   for (const QORDynFilletRadius* one : radii) {
     if (!one) continue;
-    if (radius > 0 && std::abs(one->GetRadius() - radius) > 1e-9)
+    if (radius > 0 && std::abs(one->GetRadius() - radius) > QORNoLength)
       return "the radius of a fillet cannot vary along its ribbon";
     radius = one->GetRadius();
   }

@@ -12,6 +12,8 @@
 #include "Fillet/Skin/FilletChain.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/SurfaceWalk.h"
+#include "Maths/Exactness.h"
+#include "Maths/Tolerance.h"
 #include "Operators/Fillet.h"
 #include "Topology/OcctBridge.h"
 
@@ -31,7 +33,7 @@ std::optional<EdgeSection> SectionOf(const Skin& iSkin, const TopoDS_Edge& iEdge
   gp_Pnt point;
   gp_Vec along;
   curve->D1(at, point, along);
-  if (along.Magnitude() < 1e-12) return {};
+  if (along.Magnitude() < QORNoDirection) return {};
 
   EdgeSection found;
   found.faces = SidesOf(iSkin, TopoDS::Edge(iEdge.Oriented(TopAbs_FORWARD)));
@@ -60,7 +62,7 @@ std::optional<EdgeSection> SectionOf(const Skin& iSkin, const TopoDS_Edge& iEdge
   }
   for (int i : {0, 1}) {
     const gp_Pnt2d uv(found.section.touch[i].uv);
-    found.inside[i] = BRepClass_FaceClassifier(iSkin.GetFace(found.faces[i]), uv, 1e-7).State() != TopAbs_OUT;
+    found.inside[i] = BRepClass_FaceClassifier(iSkin.GetFace(found.faces[i]), uv, QORSamePlace).State() != TopAbs_OUT;
   }
   return found;
 }
@@ -201,8 +203,10 @@ int QORFilletUtilities::IsACapFaceCandidate(const QORListPtrQOREdge& iBorder) {
     if (const gp_Vec across = gp_Vec(points[0], points[i]) ^ gp_Vec(points[0], points[i + 1]);
         across.Magnitude() > normal.Magnitude())
       normal = across;
-  if (normal.Magnitude() < 1e-9) return 1;
+  if (normal.Magnitude() < QORNoLength) return 1;
   normal.Normalize();
-  const auto isOff = [&](const gp_Pnt& point) { return std::abs(gp_Vec(points[0], point).Dot(normal)) > 1e-3; };
+  const auto isOff = [&](const gp_Pnt& point) {
+    return std::abs(gp_Vec(points[0], point).Dot(normal)) > QORResolution;
+  };
   return std::ranges::any_of(points, isOff);
 }

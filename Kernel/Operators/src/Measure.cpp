@@ -23,6 +23,7 @@
 #include "Ground/ShapeDistance.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeHeal.h"
+#include "Maths/Exactness.h"
 #include "Topology/RoughMass.h"
 #include "Topology/ShapeMass.h"
 
@@ -193,9 +194,9 @@ double LengthTo(const QORShapes& iEdges, const gp_Pnt& iPoint) {
     BRepAdaptor_Curve curve(TopoDS::Edge(edge));
     gp_Pnt foot;
     double place, whole = GCPnts_AbscissaPoint::Length(curve);
-    ShapeAnalysis_Curve().Project(curve, iPoint, 1e-9, foot, place, false);
+    ShapeAnalysis_Curve().Project(curve, iPoint, QORNoLength, foot, place, false);
     place = std::clamp(place, curve.FirstParameter(), curve.LastParameter());
-    if (double distance = curve.Value(place).Distance(iPoint); distance < least - 1e-9) {
+    if (double distance = curve.Value(place).Distance(iPoint); distance < least - QORNoLength) {
       double way = GCPnts_AbscissaPoint::Length(curve, curve.FirstParameter(), place);
       least = distance;
       found = before + (edge.Orientation() == TopAbs_REVERSED ? whole - way : way);

@@ -11,6 +11,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/SolidPlaces.h"
+#include "Maths/Exactness.h"
 #include "Operators/Intersect.h"
 #include "Topology/FlatWire.h"
 #include "Topology/OcctBridge.h"
@@ -117,7 +118,8 @@ int QORSearchPointOnFaces(QORGeoFactory* iFactory, const QORTopData&, const QORL
     least = nearest.Value();
     oFace = i;
     ShapeAnalysis_Surface surface(BRep_Tool::Surface(TopoDS::Face(face)));
-    oPlace = QOROcctGeometry::FromOcct(iFaces[i]->GetSurface(), surface.ValueOfUV(nearest.PointOnShape2(1), 1e-9));
+    oPlace =
+        QOROcctGeometry::FromOcct(iFaces[i]->GetSurface(), surface.ValueOfUV(nearest.PointOnShape2(1), QORNoLength));
     QORCell* support = nearest.SupportTypeShape2(1) == BRepExtrema_IsInFace
                            ? nullptr
                            : QOROcctBridge::FindCell(nearest.SupportOnShape2(1));

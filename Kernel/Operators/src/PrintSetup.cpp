@@ -8,6 +8,7 @@
 #include "Base/OcctGuard.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Meshes/ShapeMesh.h"
 #include "Operators/PrintSupport.h"
 #include "PrintSupport/Rests.h"
@@ -283,7 +284,7 @@ std::optional<QORPrintSetup::Standing> QORPrintSetup::StandOn(const QORMathDirec
   if (_axis) {
     const QORMathVector from = *_axis ^ iRest, to = *_axis ^ down;
     turn = from.Norm() > 1e-3 ? from.GetAngleTo(to, *_axis) : 0;
-  } else if (axis.Norm() < 1e-9) {
+  } else if (axis.Norm() < QORNoLength) {
     axis = std::abs(_up[0]) < 0.5 ? _up ^ QORMathI : _up ^ QORMathJ;
   }
   const QORMathTransformation upright(QORMathLine({}, QORMathDirection(axis)), turn);

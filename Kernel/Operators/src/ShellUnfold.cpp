@@ -3,6 +3,7 @@
 
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
+#include "Maths/Exactness.h"
 #include "Maths/PointSets.h"
 #include "Operators/Carry.h"
 #include "Operators/Flattening.h"
@@ -235,7 +236,7 @@ double QORTopShellUnfoldUtilities::ComputeWaviness(const QORMathSetOfPointsND& i
     const QORMathVector chord = points[to] - points[from];
     double height = 0;
     for (size_t i = from + 1; i < to; i++)
-      height = std::max(height, ((points[i] - points[from]) ^ chord).Norm() / std::max(chord.Norm(), 1e-12));
+      height = std::max(height, ((points[i] - points[from]) ^ chord).Norm() / std::max(chord.Norm(), QORNoDirection));
     return height;
   };
   int waves = 0;

@@ -14,6 +14,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 #include "Operators/Outline.h"
 #include "Outline/FlatLines.h"
 #include "Outline/Sight.h"
@@ -302,7 +303,7 @@ void QORTopPartingLine::GetListOfFacesAndSides(QORListPtrQORFace& ioFaces, QORRa
 int QORTopPartingLine::RunOperator() {
   _faces.RemoveAll(), _sides.clear();
   if (!HasFaces(_body)) Fail(QOROutlineNothingToSee);
-  if (!(_direction.Norm() + _turn.Norm() >= 1e-12)) Fail(QOROutlineNoView);  // no number is less, too
+  if (!(_direction.Norm() + _turn.Norm() >= QORNoDirection)) Fail(QOROutlineNoView);  // no number is less, too
   const gp_Vec direction = QORToOcct(_direction), turn = QORToOcct(_turn);
   const gp_Pnt eye = QORToOcct(_eye);
   // A face is on side 1 when it looks where the view leads: what comes towards an eye that looks back.
@@ -310,7 +311,7 @@ int QORTopPartingLine::RunOperator() {
     const gp_Vec way = _mode == Along  ? direction
                        : _mode == From ? gp_Vec(eye, point)
                                        : direction + (turn ^ gp_Vec(point.XYZ()));
-    return way.Magnitude() > 1e-12 ? -way.Normalized() : gp_Vec();
+    return way.Magnitude() > QORNoDirection ? -way.Normalized() : gp_Vec();
   };
   Drawing drawing;
   bool hasBorder = false;  // on a sheet lines may end

@@ -10,6 +10,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 #include "Operators/Outline.h"
 #include "Outline/TurnedProfile.h"
 
@@ -25,7 +26,7 @@ int QORMaxTurningEnvelop::RunOperator() {
   QORListPtrQORCell faces;
   for (QORBody* body : bodies) body->GetCells(2, faces);
   if (!faces.Size()) Fail(QOROutlineNothingToTurn);
-  if (_axis.GetDirection().Norm() < 1e-12) Fail(QOROutlineNoAxis);
+  if (_axis.GetDirection().Norm() < QORNoDirection) Fail(QOROutlineNoAxis);
   const gp_Ax1 axis(QORToOcct(_axis.GetOrigin()), gp_Vec(QORToOcct(_axis.GetDirection())));
   // A plane beside the axis shows the profile as if the axis lay in it.
   gp_Pnt origin = axis.Location();

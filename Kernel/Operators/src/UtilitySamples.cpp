@@ -12,6 +12,7 @@
 #include "CurveEdges.h"
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
+#include "Maths/Exactness.h"
 #include "Operators/Utilities.h"
 #include "Topology/OcctBridge.h"
 #include "Wires/ContourLoop.h"
@@ -21,7 +22,7 @@ void QORkyvXTrimUtil::ComputeSamples(QORFace* iFace, int iDensity, QORListValQOR
   double uLow, uHigh, vLow, vHigh;
   BRepTools::UVBounds(face, uLow, uHigh, vLow, vHigh);
   BRepAdaptor_Surface surface(face);
-  BRepTopAdaptor_FClass2d border(face, 1e-9);
+  BRepTopAdaptor_FClass2d border(face, QORNoLength);
   int before = ioPoints.Size();
   // A narrow or bent face may miss a coarse grid: it is made finer until it holds points.
   for (int steps = std::max(iDensity, 1); steps <= 64 && ioPoints.Size() == before; steps *= 2)

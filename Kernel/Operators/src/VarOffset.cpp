@@ -11,6 +11,7 @@
 #include <numeric>
 
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Offset/Variable/VarMove.h"
 #include "Topology/ShapeOperator.h"
 
@@ -167,7 +168,7 @@ class Neighbours {
       gp_Pnt point;
       gp_Vec du, dv;
       BRep_Tool::Surface(face)->D1(place.X(), place.Y(), point, du, dv);
-      if ((du ^ dv).Magnitude() > 1e-12) return ToVector((du ^ dv).XYZ()).normalized();
+      if ((du ^ dv).Magnitude() > QORNoDirection) return ToVector((du ^ dv).XYZ()).normalized();
     }
     return Vector::Zero();
   }

@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "Geometry/Factory.h"
+#include "Maths/Exactness.h"
 #include "Topology/OcctBridge.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -290,7 +291,7 @@ int SenseOf(QOREdge* iFrom, QOREdge* iTo) {
   gp_Vec direction, formerDirection;
   now.D1((now.FirstParameter() + now.LastParameter()) / 2, place, direction);
   double param = former.FirstParameter();
-  ShapeAnalysis_Curve().Project(former, place, 1e-7, nearest, param);
+  ShapeAnalysis_Curve().Project(former, place, QORSamePlace, nearest, param);
   former.D1(param, nearest, formerDirection);
   return direction * formerDirection < 0 ? -1 : 1;
 }

@@ -7,6 +7,7 @@
 #include "Geometry/CurveTessellator.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
+#include "Maths/Exactness.h"
 #include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/OffsetUtilities.h"
 #include "MultiLayer/ProjectPilot.h"
@@ -101,8 +102,8 @@ void Utilities::InterpolatePointsOffsetOnEdge(QOREdge* iEdge, QORFace* iFace, co
     QORSurParam here;
     curve->EvalUV(place, here);
     // A closed edge ends where it starts: its own parameter tells the way.
-    double share = span > 1e-9 ? std::abs(coordinate(here) - coordinate(start)) / span
-                               : (place.GetParam() - from.GetParam()) / (to.GetParam() - from.GetParam());
+    double share = span > QORNoLength ? std::abs(coordinate(here) - coordinate(start)) / span
+                                      : (place.GetParam() - from.GetParam()) / (to.GetParam() - from.GetParam());
     if (isStep) share = share * share * (3 - 2 * share);
     const QORMathVector local = first * (1 - share) + last * share;
     const Frame frame = frameAt(here);

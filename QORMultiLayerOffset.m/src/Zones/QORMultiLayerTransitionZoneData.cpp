@@ -11,6 +11,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/PointOnGeometry.h"
 #include "Maths/Boxes.h"
+#include "Maths/Exactness.h"
 #include "MultiLayer/OffsetUtilities.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "Operators/ParallelRow.h"
@@ -56,7 +57,7 @@ Foot FootOn(QOREdge* iEdge, const QORMathPoint& iPoint) {
   const std::unique_ptr<QORProjectionPtCrv> feet(
       QORCreateProjection(iEdge->GetFactory(), nullptr, iPoint, iEdge->GetCurve(), limits));
   for (int i = 1; i <= feet->GetNumberOfSolutions(); i++)
-    if (feet->GetDistance(i) < foot.distance - 1e-9) {
+    if (feet->GetDistance(i) < foot.distance - QORNoLength) {
       foot.distance = feet->GetDistance(i), foot.vertex = nullptr;
       feet->GetParam(i, foot.param);
       iEdge->GetCurve()->EvalPoint(foot.param, foot.point);

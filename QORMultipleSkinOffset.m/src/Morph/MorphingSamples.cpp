@@ -9,6 +9,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/PointOnGeometry.h"
 #include "Maths/Constants.h"
+#include "Maths/Exactness.h"
 #include "MultiLayer/OffsetUtilities.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
@@ -168,7 +169,7 @@ std::map<QORVertex*, QORMathVector> QORMorphingSamples::FindWays(QORFace* iWhole
              if (start != vertex && end != vertex) continue;
              const auto known = ways.find(start == vertex ? end : start);
              if (known == ways.end()) continue;
-             const double weight = 1 / std::max(PlaceOf(vertex).DistanceTo(PlaceOf(known->first)), 1e-9);
+             const double weight = 1 / std::max(PlaceOf(vertex).DistanceTo(PlaceOf(known->first)), QORNoLength);
              oWay += known->second * weight, weights += weight;
            }
            if (weights > 0) oWay /= weights;

@@ -6,6 +6,7 @@
 
 #include "Base/Diagnosis.h"
 #include "Geometry/Curves.h"
+#include "Maths/Exactness.h"
 #include "QORUnFoldedAeroMessages.h"
 #include "Topology/Places.h"
 
@@ -15,7 +16,7 @@ namespace {
 template <class Function>
 double FindRoot(const Function& iFunction, double iLow, double iAtLow, double iHigh, double iAtHigh) {
   if (std::abs(iAtLow) < 1e-10) return iLow;  // the start of a wire has no place before it to close in from
-  for (int round = 0; round < 60 && iHigh - iLow > 1e-9; round++) {
+  for (int round = 0; round < 60 && iHigh - iLow > QORNoLength; round++) {
     // Regula falsi, kept away from the ends so that both of them move.
     double place = iLow + (iHigh - iLow) * std::clamp(iAtLow / (iAtLow - iAtHigh), 0.02, 0.98);
     double value = iFunction(place);
@@ -60,12 +61,12 @@ double QORUnFoldedAeroCompositeWire::Wrap(double iPlace) const {
 }
 
 int QORUnFoldedAeroCompositeWire::GetEdgeAt(double iPlace) const {
-  const auto next = std::upper_bound(_joints.begin(), _joints.end(), Wrap(iPlace) + 1e-9);
+  const auto next = std::upper_bound(_joints.begin(), _joints.end(), Wrap(iPlace) + QORNoLength);
   return std::clamp(int(next - _joints.begin()) - 1, 0, GetNbEdges() - 1);
 }
 
 QORUnFoldedAeroCompositeWire::Leg QORUnFoldedAeroCompositeWire::GetLeg(double iFrom) const {
-  const double before = _closed && iFrom > _length - 1e-7 ? _length : 0;
+  const double before = _closed && iFrom > _length - QORSamePlace ? _length : 0;
   const int edge = GetEdgeAt(std::max(iFrom - before, 0.));
   return {edge, GetJoint(edge + 1) + before, before};
 }

@@ -9,6 +9,7 @@
 #include "Base/ParallelFor.h"
 #include "Geometry/Curves.h"
 #include "Geometry/Factory.h"
+#include "Maths/Tolerance.h"
 #include "Operators/Primitives.h"
 #include "QORUnFoldedAeroMessages.h"
 #include "Topology/Places.h"
@@ -125,7 +126,7 @@ std::vector<double> WireTransfer::FindBreaks(double iFrom, double iTo, std::vect
           high = half, next = middle;
       }
       const double found = (low + high) / 2;
-      if (found - (breaks.empty() ? iFrom : breaks.back()) > 1e-3 && iTo - found > 1e-3)
+      if (found - (breaks.empty() ? iFrom : breaks.back()) > QORResolution && iTo - found > QORResolution)
         breaks.push_back(found), oNewFace.push_back(next.face != before.face);
       before = next, last = high;
     }

@@ -8,6 +8,7 @@
 #include "Geometry/CurveInterpolation.h"
 #include "Geometry/CurveOnSurface.h"
 #include "Geometry/Curves.h"
+#include "Maths/Exactness.h"
 #include "Operators/Primitives.h"
 #include "QORUnFoldedAeroDataTransfo.h"
 #include "QORUnFoldedAeroMessages.h"
@@ -207,7 +208,7 @@ Straights FindStraights(const QORUnFoldedAeroGeomTools& iTools, const std::vecto
       for (size_t i = from; i <= to; i++) {
         // Between two straight pieces the corner is free.
         const bool isCorner =
-            i == from && found.kinds[i] == 3 && (QORMathVector(found.slopes[i] - none) ^ along).Norm() > 1e-9;
+            i == from && found.kinds[i] == 3 && (QORMathVector(found.slopes[i] - none) ^ along).Norm() > QORNoLength;
         const bool isNear = i > from && iPoints[i].DistanceTo(iPoints[i - 1]) < iLeast;
         found.kinds[i] = isCorner || (isNear && i < to) ? 0 : 3;
         if (!isCorner) found.slopes[i] = none + along;

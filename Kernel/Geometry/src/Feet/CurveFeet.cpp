@@ -4,6 +4,7 @@
 #include "Feet/Feet.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/GeometryData.h"
+#include "Maths/Exactness.h"
 
 namespace {
 
@@ -26,7 +27,8 @@ class Search {
     QORMathVector first, second;
     if (!_curve(t, place, first, second)) return false;
     const QORMathVector way = place - _point;
-    oSample = {t, way * first, first.SquareNorm() + way * second, first.Norm() * (way.Norm() + 1e-9), way.Norm()};
+    oSample = {t, way * first, first.SquareNorm() + way * second, first.Norm() * (way.Norm() + QORNoLength),
+               way.Norm()};
     return true;
   }
 

@@ -18,6 +18,7 @@
 #include "Geometry/OcctGeometry.h"
 #include "Ground/Descent.h"
 #include "Ground/GeometryData.h"
+#include "Maths/Exactness.h"
 
 /// Points of a surface on a grid that follows its knots, in kernel parameters.
 struct QORSurfaceSamples {
@@ -119,7 +120,7 @@ Place FindOnRevolution(const Geom_SurfaceOfRevolution& iSurface, const gp_Pnt& i
                                 .front();
   double unused;
   const QORMathVector start = split(QORFromOcct(curve->Value(foot.param)) - origin, unused);
-  const bool onAxis = !(start.Norm() > 1e-12) || !(across.Norm() > 1e-12);
+  const bool onAxis = !(start.Norm() > QORNoDirection) || !(across.Norm() > QORNoDirection);
   return {onAxis ? 0 : start.GetAngleTo(across, axis), foot.param};
 }
 

@@ -10,6 +10,7 @@
 #include "Geometry/LeastSquares.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/QuinticSpline.h"
+#include "Maths/Exactness.h"
 
 QORProjectionCrvSru::QORProjectionCrvSru(QORCurve* iCurve, const QORCrvLimits& iLimits, QORSurface* iSurface,
                                          const QORSurLimits& iSurfaceLimits, const QORMathDirection* iDirection)
@@ -90,7 +91,7 @@ class Projector {
     const QORSurParam param(iPlace[0], iPlace[1]);
     if (!_surface->EvalPoint(param, place) || !_surface->EvalFirstDeriv(param, u, v)) return false;
     const QORMathVector way = iPoint - place;
-    auto along = [&](const QORMathVector& d) { return d.Norm() > 1e-9 ? std::abs(way * d) / d.Norm() : 0; };
+    auto along = [&](const QORMathVector& d) { return d.Norm() > QORNoLength ? std::abs(way * d) / d.Norm() : 0; };
     return along(u) <= _resolution && along(v) <= _resolution;
   }
 
@@ -286,7 +287,7 @@ int QORCurveToCanonic::Compute() {
   // A circle: centre and radius that are nearest to all points, in the plane that these span.
   QORMathVector normal;
   for (size_t i = 1; i + 1 < points.size(); i++) normal += (points[i] - first) ^ (points[i + 1] - first);
-  if (!(normal.Norm() > 1e-12)) return 1;
+  if (!(normal.Norm() > QORNoDirection)) return 1;
   const QORMathPlane plane(first, QORMathDirection(normal));
   std::vector<double> x = {0, 0, 0};  // centre and radius
   for (const QORMathPoint& point : points) {

@@ -1,4 +1,5 @@
 #include "Meshes/ShapePicture.h"
+#include "Maths/Exactness.h"
 
 #include <png.h>
 
@@ -178,7 +179,7 @@ Colour ColourOf(const TopTools_ListOfShape& iFaces) {
 
 bool QORShapeWritePicture(const TopoDS_Shape& iShape, const std::string& iPath, const gp_Vec& iToViewer,
                           const std::vector<Colour>& iFaceColours) {
-  if (iShape.IsNull() || iToViewer.Magnitude() < 1e-12) return false;
+  if (iShape.IsNull() || iToViewer.Magnitude() < QORNoDirection) return false;
   Bnd_Box box;
   BRepBndLib::Add(iShape, box, false);
   if (box.IsVoid()) return false;

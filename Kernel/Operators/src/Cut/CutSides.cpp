@@ -98,7 +98,8 @@ class Judge {
       for (TopExp_Explorer edge(piece, TopAbs_EDGE); edge.More(); edge.Next())
         if (int rank = _own.FindIndex(edge.Current())) {
           BRepAdaptor_Curve curve(TopoDS::Edge(edge.Current()));
-          double length = curve.Value(curve.FirstParameter()).Distance(curve.Value(curve.LastParameter())) + 1e-9;
+          double length =
+              curve.Value(curve.FirstParameter()).Distance(curve.Value(curve.LastParameter())) + QORNoLength;
           sum += edge.Current().Orientation() == _own(rank).Orientation() ? length : -length;
         }
     return sum;

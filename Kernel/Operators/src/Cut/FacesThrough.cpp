@@ -230,7 +230,7 @@ class Pair {
         const gp_Vec step(feet[k], gp_Pnt(iPlace.place));
         const gp_XY change = StepOn(u, v, step);
         iPlace.uv[k] += change;
-        if ((u * change.X() + v * change.Y()).Magnitude() < 1e-7) break;
+        if ((u * change.X() + v * change.Y()).Magnitude() < QORSamePlace) break;
       }
       if (IsOnBorder(feet[k].XYZ()) || !Holds(k, iPlace.uv[k])) return false;
     }

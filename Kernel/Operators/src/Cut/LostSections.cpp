@@ -140,7 +140,7 @@ class Crossing {
       for (double piece = 0; piece <= kPieces; piece += 0.5)
         off = std::max(off,
                        sheet.surface->Value(flat->Value(parameterAt(piece))).Distance(curve.Value(parameterAt(piece))));
-      BRep_Builder().UpdateEdge(iEdge, flat, sheet.face, 1e-7 + 1.2 * off);
+      BRep_Builder().UpdateEdge(iEdge, flat, sheet.face, QORSamePlace + 1.2 * off);
     }
   }
 

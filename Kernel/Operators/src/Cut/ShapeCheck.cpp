@@ -41,6 +41,7 @@
 #include "Ground/EdgeLeaf.h"
 #include "Ground/RoughMesh.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Meshes/ShapeMesh.h"
 #include "Topology/FlatWire.h"
 #include "Topology/Soundness.h"
@@ -508,13 +509,13 @@ double LeastRadius(const TopoDS_Shape& iFace) {
   if (surface.GetType() == GeomAbs_Plane) return std::numeric_limits<double>::infinity();
   double uLow, uHigh, vLow, vHigh, most = 0;
   BRepTools::UVBounds(face, uLow, uHigh, vLow, vHigh);
-  BRepTopAdaptor_FClass2d border(face, 1e-9);
+  BRepTopAdaptor_FClass2d border(face, QORNoLength);
   constexpr int steps = 12;
   for (int i = 0; i <= steps; i++)
     for (int j = 0; j <= steps; j++) {
       gp_Pnt2d place(uLow + (uHigh - uLow) * i / steps, vLow + (vHigh - vLow) * j / steps);
       if (border.Perform(place) == TopAbs_OUT) continue;
-      BRepLProp_SLProps properties(surface, place.X(), place.Y(), 2, 1e-9);
+      BRepLProp_SLProps properties(surface, place.X(), place.Y(), 2, QORNoLength);
       if (properties.IsCurvatureDefined())
         most = std::max({most, std::abs(properties.MaxCurvature()), std::abs(properties.MinCurvature())});
     }

@@ -30,6 +30,7 @@
 #include "Ground/ShapeGroups.h"
 #include "Ground/SurfaceWalk.h"
 #include "Grow/SkinGrowth.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Topology/Soundness.h"
 #include "Wires/WireExtension.h"
@@ -483,7 +484,7 @@ double SteepnessAt(const IntCurvesFace_ShapeIntersector& iMeeting, const gp_Vec&
 // would do so not flatter than that.
 QORShapes BorderFacing(const QORShapes& iFaces, const TopoDS_Shape& iOther, double iLength, double iSteepness = 0) {
   IntCurvesFace_ShapeIntersector meeting;
-  meeting.Load(iOther, 1e-7);
+  meeting.Load(iOther, QORSamePlace);
   TopTools_MapOfShape border;
   for (const TopoDS_Shape& edge : BorderOf(iFaces)) border.Add(edge);
   QORShapes facing;

@@ -9,6 +9,7 @@
 
 #include "Cut/ShapeSplit.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 
 namespace cutting {
 namespace {
@@ -33,7 +34,7 @@ std::vector<size_t> TravelOrder(const std::vector<Engine::Piece>& iPieces) {
     gp_Pnt middle = piece.Value((piece.FirstParameter() + piece.LastParameter()) / 2), foot;
     double first, last, place;
     Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(iPieces[i].origin), first, last);
-    ShapeAnalysis_Curve().Project(curve, middle, 1e-7, foot, place, first, last, false);
+    ShapeAnalysis_Curve().Project(curve, middle, QORSamePlace, foot, place, first, last, false);
     spots.push_back({edge, iPieces[i].origin.Orientation() == TopAbs_REVERSED ? -place : place, i});
   }
   std::stable_sort(spots.begin(), spots.end(), [](const Spot& a, const Spot& b) {

@@ -131,7 +131,7 @@ TopoDS_Edge BackEdge(const QORShapes& iLoop, size_t iFirst, size_t iCount, Closu
       Handle(TColgp_HArray1OfPnt) ends = new TColgp_HArray1OfPnt(1, 2);
       ends->SetValue(1, a);
       ends->SetValue(2, b);
-      GeomAPI_Interpolate curve(ends, false, 1e-9);
+      GeomAPI_Interpolate curve(ends, false, QORNoLength);
       curve.Load(leave * chord.Magnitude(), arrive * chord.Magnitude(), false);
       curve.Perform();
       if (curve.IsDone()) return BRepBuilderAPI_MakeEdge(curve.Curve(), from, to);

@@ -81,7 +81,7 @@ Handle(Geom_Curve) AsSpline(Samples& ioSamples) {
   auto& t = ioSamples.parameters;
   t[0] = 0;
   for (size_t i = 1; i < points.size(); i++)  // interpolation refuses equal parameters
-    t[i] = t[i - 1] + std::max(1e-9, points[i].Distance(points[i - 1]));
+    t[i] = t[i - 1] + std::max(QORNoLength, points[i].Distance(points[i - 1]));
   Handle(TColgp_HArray1OfPnt) poles = new TColgp_HArray1OfPnt(1, points.size());
   for (size_t i = 0; i < points.size(); i++) poles->SetValue(i + 1, points[i]);
   GeomAPI_Interpolate through(poles, Knots(t), false, 1e-12);
@@ -103,7 +103,7 @@ Handle(Geom2d_Curve) CurveInPlane(const std::vector<gp_Pnt2d>& iPlaces, const st
     double share = (t[i] - t[0]) / (t.back() - t[0]);
     bow = std::max(bow, q[i].Distance(gp_Pnt2d(q[0].XY() * (1 - share) + q.back().XY() * share)));
   }
-  if (bow < 1e-9) {  // a straight one stays straight, whatever its speed: a spline of degree 1 has both
+  if (bow < QORNoLength) {  // a straight one stays straight, whatever its speed: a spline of degree 1 has both
     TColgp_Array1OfPnt2d poles(1, 2);
     poles(1) = q[0];
     poles(2) = q.back();
@@ -196,7 +196,7 @@ TopoDS_Edge FitEdge(const std::vector<OnSurface>& iWays, double iFrom, double iT
 
     BRep_Builder make;
     TopoDS_Edge edge;
-    double tolerance = std::max(1e-7, off * kMargin);
+    double tolerance = std::max(QORSamePlace, off * kMargin);
     make.MakeEdge(edge, curve, tolerance);
     make.Add(edge, iStart.Oriented(TopAbs_FORWARD));
     make.Add(edge, iEnd.Oriented(TopAbs_REVERSED));

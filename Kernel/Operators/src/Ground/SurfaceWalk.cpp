@@ -126,7 +126,7 @@ double DistanceOn(const SurfacePtr& iSurface, gp_Pnt2d iFrom, gp_Pnt2d iTo) {
 }
 
 double LeastRadius(const SurfacePtr& iSurface, gp_Pnt2d iPlace) {
-  GeomLProp_SLProps local(iSurface, iPlace.X(), iPlace.Y(), 2, 1e-9);
+  GeomLProp_SLProps local(iSurface, iPlace.X(), iPlace.Y(), 2, QORNoLength);
   if (!local.IsCurvatureDefined()) return 0;
   double most = std::max(std::abs(local.MaxCurvature()), std::abs(local.MinCurvature()));
   return most > 0 ? 1 / most : std::numeric_limits<double>::infinity();
@@ -141,7 +141,7 @@ std::optional<Meeting> Meet(const SurfacePtr& iSurface, const Path& iFirst, cons
     for (int i = 0, inVain = 0; i < 25 && inVain < kMostInVain; i++) {
       gp_Pnt2d p = iFirst(a), q = iSecond(b);
       double gap = PointAt(iSurface, p).Distance(PointAt(iSurface, q));
-      if (gap < 1e-9) return Meeting{a, b};
+      if (gap < QORNoLength) return Meeting{a, b};
       inVain = gap < least / 2 ? 0 : inVain + 1;
       least = std::min(least, gap);
       gp_Vec2d between(p, q);

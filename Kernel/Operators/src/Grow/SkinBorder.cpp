@@ -160,7 +160,7 @@ Border BorderOf(const TopoDS_Edge& iEdge, const TopoDS_Face& iForwardFace, const
   border.to = ahead ? last : first;
   GProp_GProps properties;
   BRepGProp::LinearProperties(iEdge, properties);
-  border.length = std::max(1e-9, properties.Mass());
+  border.length = std::max(QORNoLength, properties.Mass());
   return border;
 }
 

@@ -38,7 +38,7 @@ class Rebuilding {
     std::vector<std::pair<TopoDS_Face, Handle(Geom2d_Curve)>> curves;
     double gap = 0;     // to the farthest one
     double former = 0;  // the widest tolerance of the edges that it was: their ends may lie that far off
-    double GetTolerance() const { return gap <= kRounding * former ? former : std::max(1e-7, kMargin * gap); }
+    double GetTolerance() const { return gap <= kRounding * former ? former : std::max(QORSamePlace, kMargin * gap); }
   };
   void MakeSurfaces();
   void AddEdges();

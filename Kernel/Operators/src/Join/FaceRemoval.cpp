@@ -20,6 +20,7 @@
 #include "Ground/HomeStay.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
+#include "Maths/Tolerance.h"
 #include "Topology/ShapeMass.h"
 #include "Workers/WorkerPool.h"
 
@@ -66,7 +67,8 @@ std::optional<QORShapeOutcome> TakeOff(const TopoDS_Shape& iSolid, const QORShap
     else
       table.Modified(face, kept.back());
   }
-  if (covered.empty() || closed != border.Extent() || !Sort({untouched, covered}, 1e-3).near[0].empty()) return {};
+  if (covered.empty() || closed != border.Extent() || !Sort({untouched, covered}, QORResolution).near[0].empty())
+    return {};
   const TopoDS_Shape rest = Solids(kept);
   if (!CellsOf(rest, TopAbs_SHELL, TopAbs_SOLID).empty() || !IsSound(rest, {iSolid})) return {};
   return QORShapeOutcome{rest, table.GetHistory(), {}};

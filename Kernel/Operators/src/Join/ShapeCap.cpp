@@ -25,6 +25,7 @@
 #include <optional>
 
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 
 namespace cutting {
 namespace {
@@ -43,7 +44,7 @@ struct Loop {
       BRepAdaptor_Curve curve(TopoDS::Edge(edges[i]));
       gp_Pnt foot;
       double parameter;
-      double distance = ShapeAnalysis_Curve().Project(curve, iPlace, 1e-9, foot, parameter, false);
+      double distance = ShapeAnalysis_Curve().Project(curve, iPlace, QORNoLength, foot, parameter, false);
       parameter = std::clamp(parameter, curve.FirstParameter(), curve.LastParameter());
       if (distance <= iTolerance && curve.Value(parameter).Distance(iPlace) <= iTolerance) return Spot{i, parameter};
     }
@@ -89,7 +90,7 @@ TopoDS_Shape WayBack(const TopoDS_Shape& iBody, const Handle(Geom_Surface) & iSu
     if (beside == iSurface) continue;
     BRepExtrema_DistShapeShape distance(iFrom, other);
     if (!distance.IsDone() || distance.Value() > iTolerance) continue;
-    GeomAPI_IntSS meeting(iSurface, beside, 1e-7);
+    GeomAPI_IntSS meeting(iSurface, beside, QORSamePlace);
     for (int i = 1; meeting.IsDone() && i <= meeting.NbLines(); i++) {
       GeomAPI_ProjectPointOnCurve start(place, meeting.Line(i));
       if (start.NbPoints() == 0 || start.LowerDistance() > iTolerance) continue;
@@ -122,7 +123,7 @@ bool LiesOn(const QORShapes& iEdges, const Handle(Geom_Surface) & iSurface, doub
     for (double share : {0.0, 0.25, 0.5, 0.75, 1.0}) {
       gp_Pnt place = curve.Value(curve.FirstParameter() * (1 - share) + curve.LastParameter() * share);
       if (!whole.IsVoid() && whole.IsOut(place)) return false;
-      if (surface.Value(surface.ValueOfUV(place, 1e-9)).Distance(place) > iTolerance) return false;
+      if (surface.Value(surface.ValueOfUV(place, QORNoLength)).Distance(place) > iTolerance) return false;
     }
   }
   return true;

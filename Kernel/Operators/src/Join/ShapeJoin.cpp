@@ -15,6 +15,7 @@
 #include "Ground/NearPoints.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/FaceSewing.h"
+#include "Maths/Exactness.h"
 
 namespace cutting {
 namespace {
@@ -111,7 +112,7 @@ Exchange JoinEnds(const QORShapes& iEdges, double iTolerance) {
   for (const Pair& pair : pairs) {
     size_t kept = home[pair.first], gone = home[pair.second];
     if (kept == gone) continue;
-    bool samePlace = pair.distance <= 1e-7, loose = ends[kept].uses == 1 && ends[gone].uses == 1;
+    bool samePlace = pair.distance <= QORSamePlace, loose = ends[kept].uses == 1 && ends[gone].uses == 1;
     std::vector<int> common;
     std::set_intersection(ends[kept].edges.begin(), ends[kept].edges.end(), ends[gone].edges.begin(),
                           ends[gone].edges.end(), std::back_inserter(common));

@@ -39,7 +39,8 @@ gp_Pnt View::On(const gp_Pln& iPlane, const gp_Pnt& iPoint) const {
   const double sink = way * normal;
   if (std::abs(sink) < 1e-9) throw Standard_Failure("the view runs along the output plane");
   const double length = gp_Vec(iPoint, iPlane.Location()) * normal / sink;
-  if (eye && length < -iPoint.Distance(*eye) + 1e-9) throw Standard_Failure("the output plane lies behind the eye");
+  if (eye && length < -iPoint.Distance(*eye) + QORNoLength)
+    throw Standard_Failure("the output plane lies behind the eye");
   return iPoint.Translated(way * length);
 }
 

@@ -7,6 +7,7 @@
 #include <limits>
 #include <numeric>
 
+#include "Maths/Exactness.h"
 #include "Meshes/ShapeMesh.h"
 
 namespace outlines {
@@ -145,7 +146,7 @@ class Fitter {
 
   bool IsLine(size_t iFrom, size_t iTo) const {
     const gp_XY way = _points[iTo] - _points[iFrom];
-    const double length = std::max(way.Modulus(), 1e-12);
+    const double length = std::max(way.Modulus(), QORNoDirection);
     for (size_t i = iFrom + 1; i < iTo; i++)
       if (std::abs(way.Crossed(_points[i] - _points[iFrom])) > _tolerance * length) return false;
     return true;
@@ -183,7 +184,7 @@ std::vector<std::vector<ProfilePiece>> TurnedProfiles(const TopoDS_Shape& iBodie
   std::vector<int> faces;
   const auto add = [&](double height, double reach, int face) {
     const gp_XY point(height, reach);
-    if (!points.empty() && (points.back() - point).Modulus() < 1e-7) return;
+    if (!points.empty() && (points.back() - point).Modulus() < QORSamePlace) return;
     if (!points.empty()) faces.push_back(face);
     points.push_back(point);
   };

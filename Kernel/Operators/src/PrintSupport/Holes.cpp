@@ -18,6 +18,7 @@
 #include <limits>
 
 #include "Ground/ShapeGroups.h"
+#include "Maths/Tolerance.h"
 #include "Topology/ShapeMass.h"
 
 namespace printing {
@@ -36,8 +37,8 @@ QORShapes ProfileOf(const TopoDS_Shape& iBody) {
   for (const TopoDS_Shape& face : faces) {
     const BRepAdaptor_Surface surface(TopoDS::Face(face), false);
     if (surface.GetType() != GeomAbs_Plane) return {};
-    if (plane &&
-        (!plane->Axis().IsParallel(surface.Plane().Axis(), 1e-6) || plane->Distance(surface.Plane().Location()) > 1e-3))
+    if (plane && (!plane->Axis().IsParallel(surface.Plane().Axis(), 1e-6) ||
+                  plane->Distance(surface.Plane().Location()) > QORResolution))
       return {};
     if (!plane) plane = surface.Plane();
   }

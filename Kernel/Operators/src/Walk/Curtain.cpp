@@ -18,6 +18,7 @@
 #include "Ground/HomeStay.h"
 #include "Ground/ShapeItems.h"
 #include "Ground/SurfaceWalk.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 namespace {
@@ -105,7 +106,7 @@ double Curtain::ParameterOf(const gp_Pnt& iPlace) const {
   const gp_Pnt flat = iPlace.XYZ() - _direction.XYZ() * iPlace.XYZ().Dot(_direction.XYZ());
   gp_Pnt foot;
   double parameter;
-  ShapeAnalysis_Curve().Project(_seen, flat, 1e-9, foot, parameter, false);
+  ShapeAnalysis_Curve().Project(_seen, flat, QORNoLength, foot, parameter, false);
   return parameter;
 }
 

@@ -129,7 +129,7 @@ std::vector<TopoDS_Face> LayDown::FacesAt(const TopoDS_Shape& iCarrier) const {
 std::vector<LayDown::Stretch> LayDown::Follow(const TopoDS_Edge& iEdge) const {
   BRepAdaptor_Curve curve(iEdge);
   double range = curve.LastParameter() - curve.FirstParameter(), length = GCPnts_AbscissaPoint::Length(curve, 1e-6);
-  double tiny = range * std::min(.01, 2 * _tolerance / std::max(1e-9, length));
+  double tiny = range * std::min(.01, 2 * _tolerance / std::max(QORNoLength, length));
   std::vector<Stretch> all;
   // Kinks sit on edges of the support, and no extremum is found there.
   TColStd_Array1OfReal smooth(1, curve.NbIntervals(GeomAbs_C1) + 1);

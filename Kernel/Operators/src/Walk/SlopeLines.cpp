@@ -215,7 +215,7 @@ class Finder {
   }
   // It takes borders for polygons; lines may run closer to them than that.
   bool IsInside(const gp_Pnt2d& iPlace) const {
-    return StateAt(iPlace) == TopAbs_IN || BRepClass_FaceClassifier(_face, iPlace, 1e-9).State() == TopAbs_IN;
+    return StateAt(iPlace) == TopAbs_IN || BRepClass_FaceClassifier(_face, iPlace, QORNoLength).State() == TopAbs_IN;
   }
 
   double Level(const gp_Pnt2d& iPlace) const {

@@ -9,6 +9,7 @@
 #include <optional>
 
 #include "Base/ParallelFor.h"
+#include "Maths/Exactness.h"
 
 namespace walls {
 
@@ -47,10 +48,10 @@ class SkinReader {
       _surface.emplace(TopoDS::Face(_rays.GetMesh().faces(_face)), false);
     }
     const gp_XY uv = triangle.uv[0] * (1 - b - c) + triangle.uv[1] * b + triangle.uv[2] * c;
-    BRepLProp_SLProps exact(*_surface, uv.X(), uv.Y(), 2, 1e-9);
+    BRepLProp_SLProps exact(*_surface, uv.X(), uv.Y(), 2, QORNoLength);
     Sample sample{_face - 1, exact.Value().XYZ(), _rays.GetOut(iTriangle).Reversed(), iArea, -1, {}};
     const gp_XYZ normal = exact.D1U().XYZ().Crossed(exact.D1V().XYZ());
-    if (normal.Modulus() > 1e-12) {
+    if (normal.Modulus() > QORNoDirection) {
       const double side = normal.Dot(sample.inward) > 0 ? 1 : -1;
       sample.inward = normal / (side * normal.Modulus());
     }
@@ -66,7 +67,7 @@ class SkinReader {
     std::optional<BRepAdaptor_Surface>& surface = _others[size_t(iHit.face)];
     if (!surface) surface.emplace(TopoDS::Face(_rays.GetMesh().faces(iHit.face + 1)), false);
     if (surface->GetType() == GeomAbs_Plane) return {0, 0};
-    BRepLProp_SLProps exact(*surface, iHit.uv.X(), iHit.uv.Y(), 2, 1e-9);
+    BRepLProp_SLProps exact(*surface, iHit.uv.X(), iHit.uv.Y(), 2, QORNoLength);
     if (!exact.IsCurvatureDefined()) return {0, 0};
     const double side = exact.Normal().XYZ().Dot(iHit.out) < 0 ? 1 : -1;
     const auto [low, high] = std::minmax({side * exact.MinCurvature(), side * exact.MaxCurvature()});
@@ -93,7 +94,7 @@ void LookThrough(const SolidRays& iRays, SkinReader& iReader, double iStart, Sam
   bool found = iRays.Cast(ioSample.place, ioSample.inward, hit, iStart);
   // hollow faces are met by their own chords first
   for (int i = 0; i < 3 && found && hit.length < 5 * iRays.GetSag() && hit.face == ioSample.face; i++)
-    found = iRays.Cast(ioSample.place, ioSample.inward, hit, hit.length * 1.001 + 1e-9);
+    found = iRays.Cast(ioSample.place, ioSample.inward, hit, hit.length * 1.001 + QORNoLength);
   if (!found) return;
   ioSample.opposite = hit.face, ioSample.there = hit.uv, ioSample.length = hit.length;
   ioSample.cosine = hit.out.Dot(ioSample.inward);

@@ -58,12 +58,12 @@ std::optional<double> ChainMatcher::Facing(const Chain& iChain, const gp_Pnt& iP
   }
   double place = (low + high) / 2;
   for (double end : {0., track.GetLength()})
-    if (distance(end) <= distance(place) + 1e-9) place = end;
+    if (distance(end) <= distance(place) + QORNoLength) place = end;
 
   gp_Vec way(iPoint, track.GetPoint(place)), tangent = MeanTangent(track, place);
   if (std::abs(tangent * iTravel) < kAlong) return {};
   if (way.Magnitude() < kResolution) return place;
-  bool atEnd = !track.IsClosed() && (place < 1e-9 || place > track.GetLength() - 1e-9);
+  bool atEnd = !track.IsClosed() && (place < QORNoLength || place > track.GetLength() - QORNoLength);
   double skew = std::abs(way * tangent);  // beyond an end nothing faces
   if (skew > (atEnd ? kResolution / 10 : std::max(kResolution / 10, kSquare * way.Magnitude()))) return {};
   if (std::abs(way * iTravel) > kSquare * way.Magnitude()) return {};

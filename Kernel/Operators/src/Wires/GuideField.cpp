@@ -18,6 +18,7 @@
 #include "Base/ParallelFor.h"
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -361,7 +362,7 @@ std::vector<double> GuideField::MeasureSides(const std::vector<int>& iCorners, c
         gp_Vec u, v;
         surface->D1(triangle.uv[k].X(), triangle.uv[k].Y(), point, u, v);
         normals[k] = u ^ v;
-        if (normals[k].Magnitude() > 1e-12) normals[k].Normalize();
+        if (normals[k].Magnitude() > QORNoDirection) normals[k].Normalize();
       }
       for (int k = 0; k < 3; k++) {
         const size_t side = 3 * t + k;

@@ -15,6 +15,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
+#include "Maths/Exactness.h"
 
 namespace skins {
 
@@ -419,7 +420,7 @@ bool LevelLines::GoStraight(Step iStep, End iTo, gp_XY& ioCarried, Steps& ioStep
     const double length = (b - a).Modulus();
     const gp_XY along = (b - a) / length, cross = from + (to - from) * least;
     step.to = {cross, exit, std::clamp((cross - a) * along / length, 0.0, 1.0), iTo.foot};
-    if (step.Way().Modulus() > 1e-9) ioSteps.push_back(step);
+    if (step.Way().Modulus() > QORNoLength) ioSteps.push_back(step);
     const int twin = field.GetTwin(exit);
     if (twin < 0) return false;
     const gp_XY c = OnSide(twin, 0), d = OnSide(twin, 1), back = (d - c) / length;
@@ -750,7 +751,7 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
 
     BRep_Builder make;
     TopoDS_Edge edge;
-    make.MakeEdge(edge, curve, 1e-7);
+    make.MakeEdge(edge, curve, QORSamePlace);
     make.Add(edge, iStart.Oriented(TopAbs_FORWARD));
     make.Add(edge, iEnd.Oriented(TopAbs_REVERSED));
     make.Range(edge, parameters.front(), parameters.back());

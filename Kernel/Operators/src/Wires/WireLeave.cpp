@@ -111,7 +111,7 @@ Rung Leave::At(const Track::Place& iPlace) const {
   gp_Pnt2d foot = FootAt(iPlace, stretch);
   gp_Vec normal = FrameAt(stretch.surface, foot).normal;
   Rung rung{_track.GetPoint(iPlace), (_track.GetTangent(iPlace) ^ normal).Normalized() * stretch.sign};
-  GeomLProp_SLProps local(stretch.surface, foot.X(), foot.Y(), 2, 1e-9);
+  GeomLProp_SLProps local(stretch.surface, foot.X(), foot.Y(), 2, QORNoLength);
   if (local.IsCurvatureDefined() && local.IsUmbilic()) {
     rung.bend = gp_Vec(local.Normal()) * local.MaxCurvature();
   } else if (local.IsCurvatureDefined()) {  // Euler: the curvature of the skin in this direction

@@ -258,11 +258,11 @@ class ParallelMaker {
     double next = iCorner >= _track.GetLength() ? 0 : iCorner;
     auto vertexAtCorner = [&] {
       int vertex = 0;
-      while (vertex < _track.GetNbEdges() && std::abs(_track.GetStart(vertex) - next) > 1e-9) vertex++;
+      while (vertex < _track.GetNbEdges() && std::abs(_track.GetStart(vertex) - next) > QORNoLength) vertex++;
       return _track.GetVertex(vertex);
     };
     // The last piece is that of an edge: no arc is added without the edge behind it.
-    const bool isBeside = std::abs(EndOf(_pieces.back().edge) - iCorner) < 1e-9;
+    const bool isBeside = std::abs(EndOf(_pieces.back().edge) - iCorner) < QORNoLength;
     gp_Vec before = DirectionAt(iCorner, true), after = DirectionAt(next, false);
     const bool turns = before.Angle(after) >= kStraight;
     if (!turns && isBeside) return true;

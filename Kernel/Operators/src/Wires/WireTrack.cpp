@@ -58,7 +58,8 @@ Track::Place Track::Find(double iLength, bool iBefore) const {
   double length = iLength, whole = GetLength();
   if (_closed && (length < 0 || length > whole)) length -= whole * std::floor(length / whole);
   int edge = 0;
-  while (edge + 1 < GetNbEdges() && (iBefore ? length > _starts[edge + 1] + 1e-9 : length >= _starts[edge + 1] - 1e-9))
+  while (edge + 1 < GetNbEdges() &&
+         (iBefore ? length > _starts[edge + 1] + QORNoLength : length >= _starts[edge + 1] - QORNoLength))
     edge++;
   const BRepAdaptor_Curve& curve = *_curves[edge];
   double first = curve.FirstParameter(), last = curve.LastParameter(), from = length - _starts[edge];

@@ -30,6 +30,7 @@
 #include "Border/ShapeEntry.h"
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
+#include "Maths/Exactness.h"
 #include "Model/Access.h"
 #include "Model/BodyIndex.h"
 #include "Topology/Facets.h"
@@ -308,7 +309,7 @@ class BodyFiller {
   QOREdge* Edge(TopoDS_TShape* iShape) {
     if (auto* known = Known<QOREdge>(iShape)) return known;
     const TopoDS_Edge shape = TopoDS::Edge(QORTopoAccess::Wrapped(iShape));
-    if (!BRep_Tool::SameParameter(shape)) BRepLib::SameParameter(shape, 1e-7);
+    if (!BRep_Tool::SameParameter(shape)) BRepLib::SameParameter(shape, QORSamePlace);
     const EdgeData data = DataOf(iShape);
     QORVertex* start = Vertex(data.ends[0]);
     QORVertex* end = Vertex(data.ends[1]);

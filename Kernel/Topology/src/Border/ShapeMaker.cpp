@@ -10,6 +10,7 @@
 
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
+#include "Maths/Exactness.h"
 #include "Model/Access.h"
 #include "Topology/OcctBridge.h"
 
@@ -23,7 +24,7 @@ TopoDS_Shape MadeVertex(QORVertex* iVertex) {
   QORMathPoint place;
   if (iVertex->GetMathPoint(place)) return {};
   TopoDS_Vertex vertex;
-  BRep_Builder().MakeVertex(vertex, QORToOcct(place), 1e-7);
+  BRep_Builder().MakeVertex(vertex, QORToOcct(place), QORSamePlace);
   return vertex;
 }
 
@@ -55,7 +56,7 @@ void Widen(QORVertex* iVertex, const TopoDS_Vertex& ioVertex, const gp_Pnt& iEnd
 TopoDS_Edge EdgeOn(QOREdgeCurve* iCarrier, double iFirst, double iLast) {
   TopoDS_Edge edge;
   BRep_Builder builder;
-  double tolerance = std::max(iCarrier->GetTolerance(), 1e-7);
+  double tolerance = std::max(iCarrier->GetTolerance(), QORSamePlace);
   Handle(Geom_Curve) curve = QOROcctGeometry::GetCurve(iCarrier);
   if (!curve.IsNull()) {
     builder.MakeEdge(edge, curve, tolerance);
@@ -148,7 +149,7 @@ void AddPCurves(QORFace* iFace, const TopoDS_Face& iShape) {
 
 // A loop that passes through a pole needs a degenerated edge there: no cell, but OCCT's face is open without it.
 TopoDS_Shape WithPoles(const TopoDS_Face& iFace, const TopoDS_Wire& iWire) {
-  ShapeFix_Wire fixer(iWire, iFace, 1e-7);
+  ShapeFix_Wire fixer(iWire, iFace, QORSamePlace);
   fixer.FixDegenerated();
   return fixer.Wire();
 }
@@ -158,7 +159,7 @@ TopoDS_Shape MadeFace(QORFace* iFace) {
   if (surface.IsNull()) return {};
   TopoDS_Face face;
   BRep_Builder builder;
-  builder.MakeFace(face, surface, 1e-7);
+  builder.MakeFace(face, surface, QORSamePlace);
   AddPCurves(iFace, face);
   for (int i = 1; i <= iFace->GetNbDomains(); i++) {
     TopoDS_Shape wire = MadeWire(iFace->GetDomain(i), iFace->GetOrientation());

@@ -9,6 +9,7 @@
 #include <map>
 
 #include "Geometry/Factory.h"
+#include "Maths/Exactness.h"
 #include "Model/Access.h"
 #include "Topology/OcctBridge.h"
 
@@ -242,7 +243,7 @@ int QORJournalCompleter::FormerCellWith(const Ids& iNeighbours, int iNew) {
     int common = int(std::count_if(around.begin(), around.end(), [&](int id) { return Contains(iNeighbours, id); }));
     if (!common || common < std::min(2, int(around.size()))) continue;
     double distance = _places.Samples(_old[i])[0].Distance(_places.Samples(_result[iNew])[0]);
-    double reach = std::max(_history.reach, 1e-9), score = common / (1 + 4 * distance / reach);
+    double reach = std::max(_history.reach, QORNoLength), score = common / (1 + 4 * distance / reach);
     if (score > bestScore && (dimension || distance <= reach)) best = i, bestScore = score;
   }
   return best;

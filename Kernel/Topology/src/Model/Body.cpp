@@ -13,6 +13,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
 #include "Maths/Boxes.h"
+#include "Maths/Exactness.h"
 #include "Model/Access.h"
 #include "Model/BodyIndex.h"
 #include "Topology/CellTables.h"
@@ -310,7 +311,7 @@ void TurnIntoMatter(QORVolume* ioVolume) {
   TopoDS_Shape solid = QOROcctBridge::ToOcct(ioVolume);
   if (solid.IsNull()) return;
   BRepClass3d_SolidClassifier classifier(solid);
-  classifier.PerformInfinitePoint(1e-7);
+  classifier.PerformInfinitePoint(QORSamePlace);
   if (classifier.State() != TopAbs_IN) return;
   for (int i = 1; i <= ioVolume->GetNbDomains(); i++) ioVolume->GetDomain(i)->Invert();
 }

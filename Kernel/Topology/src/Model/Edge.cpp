@@ -10,6 +10,7 @@
 
 #include "Geometry/Factory.h"
 #include "Geometry/OcctGeometry.h"
+#include "Maths/Exactness.h"
 #include "Model/Access.h"
 #include "Model/BodyIndex.h"
 #include "Topology/OcctBridge.h"
@@ -147,7 +148,7 @@ long QOREdge::EvalTangentAtVertex(QORVertex* iVertex, QORMathVector& oTangent) {
 double QOREdge::GetLength() {
   TopoDS_Edge shape = ShapeOf(this);
   if (shape.IsNull()) return 0;
-  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(shape), 1e-9);
+  return GCPnts_AbscissaPoint::Length(BRepAdaptor_Curve(shape), QORNoLength);
 }
 
 // On faces.
@@ -205,7 +206,7 @@ QORPCurve* QOREdge::MakePCurve(QORFace* iFace, short iSide) {
     if (GetFactory()->FindObjectFromTag(entry.face) || entry.curve->GetSurface() != iFace->GetSurface()) return false;
     const Handle(Geom2d_Curve) known = QOROcctGeometry::GetCurve2d(entry.curve);
     return !known.IsNull() && std::ranges::all_of(std::array{first, (first + last) / 2, last}, [&](double at) {
-      return known->Value(at).Distance(curve->Value(at)) < 1e-9;
+      return known->Value(at).Distance(curve->Value(at)) < QORNoLength;
     });
   };
   if (const auto free = std::ranges::find_if(_pcurves, isFree); free != _pcurves.end()) {
@@ -235,7 +236,7 @@ QORPCurve* QORTopoAccess::CurveOnFace(QOREdge* iEdge, QORFace* iFace) {
   Handle(Geom_Curve) curve = BRep_Tool::Curve(ShapeOf(iEdge), first, last);
   Handle(Geom2d_Curve) projected;
   ShapeConstruct_ProjectCurveOnSurface projection;
-  projection.Init(QOROcctGeometry::GetSurface(iFace->GetSurface()), 1e-7);
+  projection.Init(QOROcctGeometry::GetSurface(iFace->GetSurface()), QORSamePlace);
   if (!projection.Perform(curve, first, last, projected) || projected.IsNull()) return nullptr;
   QORPCurve* made = QOROcctGeometry::FindOrCreate(iEdge->GetFactory(), projected, iFace->GetSurface(),
                                                   QOROcctGeometry::GetFactor(carrier), first, last);

@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "Maths/Exactness.h"
 #include "Model/Access.h"
 #include "Topology/OcctBridge.h"
 
@@ -75,7 +76,7 @@ QORMeeting QOREdgeMeeting::At(double iParam) const {
   gp_Pnt point;
   gp_Vec tangent, normals[2], into[2];
   _edge.D1(iParam, point, tangent);
-  if (tangent.Magnitude() < 1e-12) return {};
+  if (tangent.Magnitude() < QORNoDirection) return {};
   tangent *= _sense / tangent.Magnitude();
   for (int i : {0, 1})
     if (!_faces[i].Evaluate(iParam, tangent, normals[i], into[i])) return {};

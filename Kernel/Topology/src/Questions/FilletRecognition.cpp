@@ -11,6 +11,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Measure.h"
 #include "Geometry/OcctGeometry.h"
+#include "Maths/Exactness.h"
 #include "Maths/LinePlaneFrame.h"
 #include "Model/Access.h"
 #include "Model/BodyIndex.h"
@@ -59,7 +60,7 @@ class Sections {
       gp_Vec alongU, alongV;
       _surface->D1(_iso == 1 ? iRail : across, _iso == 1 ? across : iRail, points[i], alongU, alongV);
       normals[i] = alongU.Crossed(alongV);
-      if (normals[i].Magnitude() < 1e-12) return false;
+      if (normals[i].Magnitude() < QORNoDirection) return false;
       normals[i].Normalize();
     }
     return Fit(points, oSection) && IsRound(points, normals, iResolution, oSection);
@@ -155,7 +156,7 @@ void FindSupports(QORFace* iFace, QORBody* iBody, const Sections& iSections, int
     if (!here.Find(edge, iFace) || edge->GetLimits(limits) < 0) continue;
     middle.SetParam(0.5, limits);
     const gp_Vec section = iSections.Direction(QOROcctGeometry::ToOcct(iFace->GetSurface(), here.param), iIso);
-    if (edge->EvalTangent(middle, tangent) < 0 || section.Magnitude() < 1e-12) continue;
+    if (edge->EvalTangent(middle, tangent) < 0 || section.Magnitude() < QORNoDirection) continue;
     const QORMathVector across = QORFromOcct(section / section.Magnitude());
     const double inward = (here.normal ^ tangent) * across * edge->GetSide(iFace) * iFace->GetOrientation();
     if (std::abs(inward) < 0.5) continue;  // it ends the fillet

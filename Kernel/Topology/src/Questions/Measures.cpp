@@ -14,6 +14,7 @@
 #include "Geometry/Measure.h"
 #include "Geometry/OcctBoxes.h"
 #include "Geometry/OcctGeometry.h"
+#include "Maths/Exactness.h"
 #include "Model/Access.h"
 #include "Model/BodyIndex.h"
 #include "Shapes/BoxTree.h"
@@ -84,7 +85,7 @@ bool Folds(QORFace* iFace, const TopoDS_Face& iShape) {
   QORRawColldouble places;
   analysis.GetTwistUVs(count, places);
   if (!count) return false;
-  BRepTopAdaptor_FClass2d inside(iShape, 1e-9);
+  BRepTopAdaptor_FClass2d inside(iShape, QORNoLength);
   for (int i = 0; i < count; i++) {
     QORSurParam place = iFace->GetSurface()->CreateParam(places[2 * i + 1], places[2 * i + 2]);
     if (inside.Perform(QOROcctGeometry::ToOcct(iFace->GetSurface(), place)) == TopAbs_IN) return true;

@@ -13,6 +13,7 @@
 #include <optional>
 #include <vector>
 
+#include "Maths/Exactness.h"
 #include "Topology/Facets.h"
 #include "Topology/FlatWire.h"
 
@@ -175,7 +176,7 @@ class FaceReach {
     for (const double u : {iU - kBeside, iU + kBeside})
       for (const double v : {iV - kBeside, iV + kBeside})
         if (_flat->Holds({u, v}, kBeside / 10) == true) return true;
-    if (!_border) _border = std::make_unique<BRepTopAdaptor_FClass2d>(_face, 1e-7);
+    if (!_border) _border = std::make_unique<BRepTopAdaptor_FClass2d>(_face, QORSamePlace);
     return _border->Perform(gp_Pnt2d(iU, iV)) != TopAbs_OUT;
   }
 

@@ -23,6 +23,7 @@
 #include <vector>
 
 #include "Base/ParallelFor.h"
+#include "Maths/Exactness.h"
 #include "Topology/Facets.h"
 #include "Topology/RoughMass.h"
 
@@ -524,7 +525,7 @@ bool QORLooksInsideOut(const TopoDS_Shape& iShell) {
     BRep_Tool::Surface(face)->D1(place.X(), place.Y(), point, alongU, alongV);
     const gp_Vec normal = alongU.Crossed(alongV);
     const double side = face.Orientation() == TopAbs_REVERSED ? -1 : 1;
-    if (normal.Magnitude() > 1e-9) sum += side * (normal.XYZ() * ahead) / normal.Magnitude();
+    if (normal.Magnitude() > QORNoLength) sum += side * (normal.XYZ() * ahead) / normal.Magnitude();
   }
   return sum < 0.05;
 }

@@ -54,7 +54,7 @@ std::optional<double> StripBuilder::EndAcross(size_t crossing, int side) const {
     const double place = _crossings[crossing].place;
     const Overrun::Piece& piece = over.pieces[over.PieceAt(place)];
     const gp_XY near = Border(piece.edge, Face(piece.beyond)).At((piece.at[0] + piece.at[1]) / 2);
-    const Meeting start{{place, double(side)}, near};
+    const FaceMeeting start{{place, double(side)}, near};
     return MeetFace(*_stretches[crossing].patch, _around.SurfaceOf(piece.beyond), start, {1, 0},
                     !_skin.IsSharp(piece.edge))
         .onStrip.Y();
@@ -254,7 +254,7 @@ void StripBuilder::DrawBehind(size_t i, int side, const Overrun::Piece& piece, c
   const gp_XY start(from.place, from.across), way = gp_XY(to.place, to.across) - start;
   const bool isSmooth = !_skin.IsSharp(piece.edge);
   const auto meet = [&](double share) {
-    const Meeting near{start + way * share, border.At(piece.at[0] + share * (piece.at[1] - piece.at[0]))};
+    const FaceMeeting near{start + way * share, border.At(piece.at[0] + share * (piece.at[1] - piece.at[0]))};
     const bool isOnBorder = (share == 0 && from.across == side) || (share == 1 && to.across == side);
     return isSmooth && isOnBorder ? near : MeetFace(patch, surface, near, way, isSmooth);
   };
@@ -268,7 +268,7 @@ void StripBuilder::DrawBehind(size_t i, int side, const Overrun::Piece& piece, c
   const double most = isSmooth && MayMeetInCrest(_chain, piece.edge, _radius) ? kCrest : kFaint;
   for (const double share : {0., 0.5, 1.}) {
     if (!isSmooth) break;
-    const Meeting at = meet(share);
+    const FaceMeeting at = meet(share);
     const gp_Vec strip = skins::FrameAt(patch.GetWorkSurface(), gp_Pnt2d(at.onStrip)).normal;
     const gp_Vec behind = skins::FrameAt(surface, gp_Pnt2d(at.uv)).normal;
     if (std::asin(std::min(1., (strip ^ behind).Magnitude())) > most)

@@ -118,7 +118,7 @@ StripBuilder::MitreFoot StripBuilder::MeetOverEdge(const std::array<MitreEnd, 2>
   const Handle(Geom_Surface) surface = _around.SurfaceOf(face);
   const gp_XY near = waist.PlaceOn(face, cuts[over].at).XY();
   const auto meet = [&](double share) {
-    Meeting at{atEdge.on[over] * (1 - share) + foot.on[over] * share, near};
+    FaceMeeting at{atEdge.on[over] * (1 - share) + foot.on[over] * share, near};
     if (isSmooth)
       at.uv = skins::FootOf(patch.At(at.onStrip.X()).touch[ends[over].SideOf(side)].point, surface, near).XY();
     else if (!MeetAlong(patch, surface, at.onStrip.Y(), at.onStrip.ChangeCoord(1), at.uv))

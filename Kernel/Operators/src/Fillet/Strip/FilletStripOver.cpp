@@ -147,7 +147,7 @@ class Walk {
     while (next <= over.rails[1] && IsSameFace(next)) next++;
     if (next > over.rails[1] || !_rails[size_t(next)].gate.IsSame(edge)) return false;
     const Rail& rail = _rails[size_t(next)];
-    const Meeting near{{rail.from - rail.round, double(_side)}, PlaceOf(vertex, _skin.GetFace(beyond))};
+    const FaceMeeting near{{rail.from - rail.round, double(_side)}, PlaceOf(vertex, _skin.GetFace(beyond))};
     const double across = MeetFace(*rail.patch, _around.Long(beyond).surface, near, {1, 0}, !isSharp).onStrip.Y();
     const gp_Pnt end = rail.patch->GetWorkSurface()->Value(rail.from - rail.round, across);
     over.points.push_back({rail.from, across, skins::VertexAt(end)});
@@ -335,15 +335,15 @@ bool MeetLine(const Patch& iPatch, const LongEdge& iLine, std::array<double, 3>&
   return false;
 }
 
-Meeting MeetFace(const Patch& iPatch, const Handle(Geom_Surface) & iSurface, const Meeting& iNear, const gp_XY& iWay,
-                 bool iIsSmooth) {
+FaceMeeting MeetFace(const Patch& iPatch, const Handle(Geom_Surface) & iSurface, const FaceMeeting& iNear,
+                     const gp_XY& iWay, bool iIsSmooth) {
   const Handle(Geom_BSplineSurface)& strip = iPatch.GetWorkSurface();
   gp_Pnt on, at;
   gp_Vec along, across, u, v;
   strip->D1(iNear.onStrip.X(), iNear.onStrip.Y(), on, along, across);
   const double width = across.Magnitude();
   const gp_XY sideways(-iWay.Y() * width, iWay.X() / width);
-  Meeting now = iNear;
+  FaceMeeting now = iNear;
   if (iIsSmooth) {
     iSurface->D1(now.uv.X(), now.uv.Y(), at, u, v);
     const gp_Vec way = along * sideways.X() + across * sideways.Y();

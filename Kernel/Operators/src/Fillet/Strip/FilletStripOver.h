@@ -69,11 +69,11 @@ bool MeetLine(const Patch& iPatch, const LongEdge& iLine, std::array<double, 3>&
 
 /// Where a strip meets a face: place and across, and on the face. It is looked for square to a way over the strip.
 /// Where both end in the same plane and bend away from each other, it lies half way between their borders.
-struct Meeting {
+struct FaceMeeting {
   gp_XY onStrip, uv;
 };
-Meeting MeetFace(const Patch& iPatch, const Handle(Geom_Surface) & iSurface, const Meeting& iNear, const gp_XY& iWay,
-                 bool iIsSmooth = false);
+FaceMeeting MeetFace(const Patch& iPatch, const Handle(Geom_Surface) & iSurface, const FaceMeeting& iNear,
+                     const gp_XY& iWay, bool iIsSmooth = false);
 
 /// Takes the covered parts out of the edges. The faces that lie between strip and edge may fall into several.
 class Parting {
