@@ -122,3 +122,19 @@ TEST(OrientedBox, CloudDistanceIsNeverTooLarge) {
   EXPECT_LE(gap, exact + 1e-9);
   EXPECT_GT(gap, 0.9 * exact);
 }
+
+// A box of 4 x 2 x 1 in a row of points that is turned by 45 degrees.
+TEST(OrientedBox, DistancesCountFromItsOwnSides) {
+  std::vector<QORMathPoint> points;
+  const QORMathVector along(M_SQRT1_2, M_SQRT1_2, 0), across(-M_SQRT1_2, M_SQRT1_2, 0), up(0, 0, 1);
+  for (int i = 0; i < 8; i++)
+    points.push_back(QORMathPoint() + along * (i & 1 ? 4 : 0) + across * (i & 2 ? 2 : 0) + up * (i & 4 ? 1 : 0));
+  const QORMathOBB box = BoxOf(points);
+  const QORMathPoint middle = QORMathPoint() + along * 2 + across + up * 0.5;
+  EXPECT_TRUE(box.IsContaining(middle + along * 1.9));
+  EXPECT_FALSE(box.IsContaining(middle + across * 1.9));
+  EXPECT_TRUE(box.IsContaining(middle + across * 1.05, 0.1));
+  EXPECT_NEAR(box.SquareDistanceTo(middle + across * 4), 9, 1e-9);
+  EXPECT_NEAR(box.SquareDistanceTo(middle + across * 4 + along * 6), 9 + 16, 1e-9);
+  EXPECT_EQ(box.SquareDistanceTo(middle), 0);
+}

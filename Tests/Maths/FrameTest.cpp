@@ -123,3 +123,20 @@ TEST(Circle, ThroughThreePoints) {
     error->Flush();
   }
 }
+
+// A roof of two planes at 45 degrees, its ridge at x = 3, z = 4.
+TEST(Plane, MeetsOthersInLinesAndLinesInPoints) {
+  const QORMathPlane rising(QORMathPoint(0, 0, 1), QORMathVector(1, 0, 1), QORMathVector(0, 1, 0)),
+      falling(QORMathPoint(7, 0, 0), QORMathVector(1, 0, -1), QORMathVector(0, 2, 0));
+  QORMathLine ridge;
+  ASSERT_TRUE(rising.Intersect(falling, ridge));
+  EXPECT_NEAR(ridge.GetOrigin()[0], 3, 1e-12);
+  EXPECT_NEAR(ridge.GetOrigin()[2], 4, 1e-12);
+  EXPECT_NEAR(std::abs(ridge.GetDirection()[1]), 1, 1e-12);
+  EXPECT_FALSE(rising.Intersect(rising, ridge));
+  double param = 0;
+  const QORMathLine upright(QORMathPoint(2, 5, -3), QORMathDirection(0, 0, 1));
+  ASSERT_TRUE(rising.Intersect(upright, param));
+  EXPECT_NEAR(param, 6, 1e-12);  // at z = 3
+  EXPECT_FALSE(rising.Intersect(QORMathLine(QORMathPoint(), QORMathDirection(0, 1, 0)), param));
+}

@@ -232,3 +232,76 @@ TEST(Numerics, VoxelTreeWithHugeCounts) {
   EXPECT_EQ(found[2], &objects[2]);
   RemovePolyVoxelTree(tree);
 }
+
+namespace {
+
+template <class F>
+struct Field : QORMathFunctionXY {
+  explicit Field(F iF) : f(iF) {}
+  double Eval(double u, double v) const override { return f(u, v); }
+  F f;
+};
+
+/// A circle of radius 5 that is run twice as fast as its parameter says.
+struct FastCircle : QORMathVectorialFunctionX {
+  FastCircle() : QORMathVectorialFunctionX(nullptr, 2) {}
+  using QORMathVectorialFunctionX::Eval;
+  void Eval(double t, double* oValue) override { oValue[0] = 5 * std::cos(2 * t), oValue[1] = 5 * std::sin(2 * t); }
+};
+
+}  // namespace
+
+TEST(Functions, TellTheirSlopesByThemselves) {
+  // u²v + 3v²: 2v, 2u and 6.
+  const Field f([](double u, double v) { return u * u * v + 3 * v * v; });
+  double uu, uv, vv;
+  f.EvalSecondDeriv(2, 5, uu, uv, vv);
+  EXPECT_NEAR(uu, 10, 1e-4);
+  EXPECT_NEAR(uv, 4, 1e-4);
+  EXPECT_NEAR(vv, 6, 1e-4);
+
+  // A parabola over the x axis, which it leaves by t²: the square grows by 4t³.
+  const Function x([](double t) { return t; });
+  const Function y([](double t) { return t * t; });
+  const Function none([](double) { return 0.; });
+  const QORFunctionSquareDistLnCrv square(nullptr, &x, &y, &none, QORMathPoint(7, 0, 0), QORMathDirection(1, 0, 0));
+  EXPECT_NEAR(square.Eval(3), 81, 1e-12);
+  EXPECT_NEAR(square.EvalFirstDeriv(3), 4 * 27, 1e-4);
+}
+
+TEST(Functions, ASurfaceHasNormalsButNotWhereItComesToAPoint) {
+  // A cone that opens upwards: x = v cos u, y = v sin u, z = v.
+  const Field x([](double u, double v) { return v * std::cos(u); });
+  const Field y([](double u, double v) { return v * std::sin(u); });
+  const Field z([](double, double v) { return v; });
+  QORMathNormal normal(QORGetDefaultTolerance());
+  normal.SetFunctions(&x, &y, &z);
+  QORMathVector out;
+  ASSERT_TRUE(normal.Eval(0, 2, out));
+  EXPECT_NEAR(out[0], M_SQRT1_2, 1e-6);
+  EXPECT_NEAR(out[2], -M_SQRT1_2, 1e-6);
+  EXPECT_FALSE(normal.Eval(0, 0, out));
+}
+
+TEST(Sampling, ACurveTellsItsDirectionAndBend) {
+  FastCircle circle;
+  double tangent[2], squareCurvature = 0;
+  ASSERT_EQ(circle.EvalTangent(M_PI / 4, tangent), 1);  // at the top
+  EXPECT_NEAR(tangent[0], -1, 1e-6);
+  EXPECT_NEAR(tangent[1], 0, 1e-6);
+  // A chord of 2 leaves the arc by 1/10 about the middle; that is 2/5 of a turn in radians, 1/5 in the parameter.
+  EXPECT_NEAR(circle.EvalStepWithSquareCurvature(1, 0.1, squareCurvature), 0.2, 1e-4);
+  EXPECT_NEAR(squareCurvature, 1. / 25, 1e-4);
+}
+
+TEST(Numerics, PointToSegmentInAnyDimension) {
+  const double from[] = {0, 0, 0, 0}, to[] = {0, 0, 4, 0}, beside[] = {0, 3, 1, 0}, beyond[] = {0, 0, 9, 0},
+               on[] = {0, 0, 2.5, 0};
+  double foot[4];
+  EXPECT_FALSE(QORProjectPointOnSegmentND(beside, from, to, 4, QORGetDefaultTolerance(), foot));
+  EXPECT_EQ(foot[2], 1);
+  EXPECT_EQ(foot[1], 0);
+  EXPECT_FALSE(QORProjectPointOnSegmentND(beyond, from, to, 4, QORGetDefaultTolerance(), foot));
+  EXPECT_EQ(foot[2], 4);
+  EXPECT_TRUE(QORProjectPointOnSegmentND(on, from, to, 4, QORGetDefaultTolerance(), foot));
+}

@@ -123,6 +123,26 @@ TEST(PolyMesh, CopiesAndArraysLeaveHolesOut) {
   mesh->Release(), copy->Release();
 }
 
+// A flat roof over a square: its top is 1 high, so that each side leans by 45 degrees.
+TEST(CldPolygon, IsFilledAndKnowsItsNormals) {
+  QORGeoFactory factory;
+  QORCldPolygon* polygon = NewPolygon(factory);
+  const double xyz[] = {-1, -1, 0, 1, -1, 0, 1, 1, 0, -1, 1, 0, 0, 0, 1};
+  const int corners[] = {0, 1, 4, 1, 2, 4, 2, 3, 4, 3, 0, 4};
+  for (const int first : {1, 6}) {  // once more beside itself
+    int* vertices = nullptr;
+    ASSERT_EQ(polygon->Fill(5, xyz, 4, corners, vertices), S_OK);
+    EXPECT_EQ(vertices[0], first);
+    QORMathVector top, corner;
+    ASSERT_EQ(polygon->GetVertexNormal(vertices[4], top), S_OK);
+    EXPECT_NEAR(top[2], 1, 1e-12);
+    ASSERT_EQ(polygon->GetVertexNormal(vertices[2], corner), S_OK);  // (1, 0, 1) and (0, 1, 1)
+    EXPECT_NEAR(corner[0], 1 / std::sqrt(6), 1e-12);
+    EXPECT_NEAR(corner[2], 2 / std::sqrt(6), 1e-12);
+    std::free(vertices);
+  }
+}
+
 TEST(CldPolygon, SharesItsMeshAndKeepsAttributes) {
   QORGeoFactory factory;
   QORCldPolygon* polygon = NewPolygon(factory);
