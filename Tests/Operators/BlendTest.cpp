@@ -8,6 +8,7 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
+#include "Operators/Primitives.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -265,4 +266,19 @@ TEST(Blend, AReferenceTellsWhichPlacesBelongTogether) {
     else
       EXPECT_GT(off, 0.1);
   }
+}
+
+// From half a circle to a line that begins with it and leaves its plane: there the surface comes to a point.
+TEST(Blend, WiresThatBeginInOnePlaceMakeATip) {
+  OneRun run;
+  QORPlane* const ground = run.factory.CreatePlane(QORMathPoint(5, 0, 0), QORMathI, QORMathJ);
+  QORCurve* const half = run.factory.CreatePArc(ground, ground->CreateParam(0, 0), 5, 0, M_PI);
+  QORBody* const arc = run.Result(QORCreateTopWire(&run.factory, run.data, 1, &half, 0, 0));
+  QORBody* const line = Shapes::Polyline(&run.factory, {{0, 0, 0}, {10, 0, 10}});
+  QORBody* const strip = run.Result(QORCreateTopBlend(&run.factory, run.data, arc, line));
+  ASSERT_TRUE(strip);
+  EXPECT_TRUE(Measures::IsValid(strip));
+  EXPECT_LT(Measures::Distance(strip, {0, 0, 0}), 1e-6);
+  // Half way along, between (5, 5, 0) and (5, 0, 5).
+  EXPECT_LT(Measures::Distance(strip, {5, 2.5, 2.5}), 1e-2);
 }

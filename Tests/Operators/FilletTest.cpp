@@ -772,6 +772,20 @@ TEST(FilletUtilities, SeeWhereABallLeavesItsFaces) {
   EXPECT_EQ(QORFilletUtilities::DoesNeedAKeepEdge(0, plate, edge, 6, 5), 1);
 }
 
+// The end of a bar: its four edges, three of them, and with one side round the corner.
+TEST(FilletUtilities, KnowTheBorderOfACap) {
+  QORGeoFactory factory;
+  QORBody* bar = Shapes::Box(&factory, 100, 60, 5);
+  const struct {
+    std::vector<QORMathPoint> edges;
+    int answer;
+  } cases[] = {{{{0, 30, 0}, {0, 30, 5}, {0, 0, 2}, {0, 60, 2}}, 0},
+               {{{0, 30, 0}, {0, 30, 5}, {0, 0, 2}}, 1},
+               {{{50, 0, 0}, {50, 0, 5}, {100, 0, 2}, {0, 30, 0}, {0, 30, 5}, {0, 60, 2}}, 1}};
+  for (const auto& [edges, answer] : cases)
+    EXPECT_EQ(QORFilletUtilities::IsACapFaceCandidate(EdgesAt(bar, edges)), answer) << edges.size();
+}
+
 // --- Strips between faces --------------------------------------------------------------------------------------------
 
 QORListPtrQORFace FacesAt(QORBody* iBody, const std::vector<QORMathPoint>& iPoints) {

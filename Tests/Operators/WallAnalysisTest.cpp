@@ -75,6 +75,23 @@ TEST(WallAnalysis, FindsWhatLiesOppositeAFace) {
   }
 }
 
+TEST(WallAnalysis, FindsItAtOnceToo) {
+  OneRun run;
+  QORBody* const wedge = Wedge(&run.factory);
+  QORFace* const top = Shapes::FaceAt(wedge, {50, 30, 1.5});
+  const std::unique_ptr<QORWallAnalyzer> analyzer(QORCreateWallAnalyzer(&run.factory, nullptr));
+  for (const double most : {5., 1.}) {
+    QORRawColldouble least, largest, mean;
+    QORListPtrQORFace faces;
+    const long answer = analyzer->GetOppositeFaces(wedge, wedge->GetFaces(), top, most, least, largest, mean, faces);
+    EXPECT_EQ(answer, most > 2 ? S_OK : S_FALSE);
+    if (answer != S_OK) continue;
+    ASSERT_EQ(faces.Size(), 1);
+    EXPECT_EQ(faces[1], Shapes::FaceAt(wedge, {50, 30, -1.5}));
+    EXPECT_NEAR(mean[1], 3, 0.05);
+  }
+}
+
 TEST(WallAnalysis, KnowsTheThicknessOfASolid) {
   struct {
     QORBody* (*make)(QORGeoFactory*);

@@ -69,6 +69,27 @@ TEST_F(InputErrors, TwoValuesOnAClosedWire) {
   }
 }
 
+// The variable area lies between x = 30 and x = 70.
+TEST_F(InputErrors, MediumCurvesThatDoNotLieInAnArea) {
+  const struct {
+    std::vector<QORMathPoint> curve;
+    const char* error;
+  } cases[] = {{{{10, 10, 0}, {10, 50, 0}}, QORhvoMediumNowhere},  // in a constant one
+               {{{50, 10, 9}, {50, 50, 9}}, QORhvoMediumNowhere},
+               {{{50, 30, 0}, {90, 30, 0}}, QORhvoMediumPartly},
+               {{{70, 10, 0}, {70, 50, 0}}, QORhvoMediumNearBoundary},
+               {{{40, 20, 0}, {60, 20, 0}, {60, 40, 0}}, QORhvoMediumNotSmooth}};
+  for (const auto& [curve, error] : cases) {
+    SCOPED_TRACE(error);
+    Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
+    skin.Add(skin.Part({{10, 30, 0}}), 2);
+    skin.AddVariable(skin.Part({{50, 30, 0}}));
+    skin.Add(skin.Part({{90, 30, 0}}), 4);
+    skin.offset->AppendMediumWireBody(Shapes::Polyline(&factory, curve), 5);
+    EXPECT_EQ(skin.ErrorOf(), std::string(error));
+  }
+}
+
 TEST_F(InputErrors, ThickSurfaceOnBothSides) {
   Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
   skin.Add(skin.Part({{10, 30, 0}}), 2);

@@ -80,6 +80,53 @@ TEST(TopoBuilder, TellsWhereTheCornersOfLayersLie) {
   EXPECT_NEAR(MoveAt(*folded, 2, {40, 20, 0}), 1, 1e-9);
 }
 
+// One polygon for each of two layers, the upper one 2 above the plate.
+TEST(TopoBuilder, AnswersPolygonByPolygon) {
+  OneRun run;
+  TestLaminate plate(Shapes::Rectangle(&run.factory, 100, 60));
+  plate.Lay({1, 2}, {0, 2});
+  const Result result = Build(plate, run.data);
+  QORMLOTopoFace* face = nullptr;
+  ASSERT_EQ(result->GetTopoFace(plate.skin->GetFaces()[1], face), S_OK);
+  for (const int layer : {1, 2}) {
+    SCOPED_TRACE(layer);
+    std::vector<int> polygons, points, same;
+    std::vector<QORMathPoint> places, moved;
+    unsigned char moves = 9, isLimit = 9;
+    ASSERT_EQ(result->GetPolygonsOfTopoFaceInLayer(face, layer, polygons), S_OK);
+    ASSERT_EQ(polygons.size(), 1u);
+    EXPECT_EQ(result->IsTopoFaceMovingInLayer(face, layer, moves), S_OK);
+    EXPECT_EQ(moves, layer == 2);
+    ASSERT_EQ(result->GetPolygonPointsOfPolygon(polygons[0], points), S_OK);
+    ASSERT_EQ(result->GetPolygonPointsWithCoordinates(polygons[0], same, places, moved), S_OK);
+    ASSERT_EQ(points.size(), same.size());
+    int corners = 0;
+    for (size_t i = 0; i < same.size(); i++) {
+      EXPECT_NEAR(moved[i][2], layer == 2 ? 2 : 0, 1e-9);
+      int polygon = 0;
+      EXPECT_EQ(result->GetPolygonID(same[i], polygon), S_OK);
+      EXPECT_EQ(polygon, polygons[0]);
+      EXPECT_EQ(result->IsLimitPoint(same[i], isLimit), S_OK);
+      EXPECT_EQ(isLimit, 0);
+      QORCrvParam onEdge;
+      QORSurParam onFace;
+      QOREdge* edge = nullptr;
+      QORFace* on = nullptr;
+      QORVertex* corner = nullptr;
+      ASSERT_EQ(result->GetPolygonPointTopology(same[i], onEdge, edge, onFace, on, &corner), S_OK);
+      EXPECT_EQ(on, plate.skin->GetFaces()[1]);
+      QORMathPoint place;
+      if (!corner) continue;  // within an edge
+      corners++;
+      corner->GetMathPoint(place);
+      EXPECT_LT(place.DistanceTo(places[i]), 1e-9);
+    }
+    EXPECT_EQ(corners, 4);
+  }
+  std::vector<int> none;
+  EXPECT_EQ(result->GetPolygonPointsOfPolygon(99, none), E_FAIL);
+}
+
 TEST(TopoBuilder, LeavesOutFacesWhoseRecordsDoNotFit) {
   OneRun run;
   QORBody* const skin =
