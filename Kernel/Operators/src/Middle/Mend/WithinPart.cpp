@@ -8,6 +8,7 @@
 #include "Base/OcctGuard.h"
 #include "Ground/ShapeGroups.h"
 #include "Meshes/ShapeMesh.h"
+#include "Middle/Mend/CutFaces.h"
 #include "Middle/Sides/CrossedFaces.h"
 #include "Offset/Near/NearPairs.h"
 
@@ -48,22 +49,21 @@ TopoDS_Shape WithinPart(const walls::Pairing& iPairing, const TopoDS_Shape& iMid
   if (cuts > kMostCuts) return {};
   QORShapes skin;
   for (const int face : crossed) skin.push_back(iPairing.skin.Face(face));
-  // All faces at once: what is divided stays joined with its neighbours.
+  QORShapes leaving;
+  for (const int face : iLeaving) leaving.push_back(faces[size_t(face)]);
+  // Only these: to cross all others with the skin takes most of the time.
   offsets::NearBuilder builder;
-  builder.AddArgument(iMiddle);
+  builder.AddArgument(cutting::Together(leaving));
   builder.AddArgument(cutting::Together(skin));
   builder.SetNonDestructive(true);
   builder.SetFuzzyValue(iFuzzy);
   builder.Perform(iProgress);
   if (builder.HasErrors()) return {};
-  QORShapes within;
-  for (size_t i = 0; i < faces.size(); i++) {
-    const TopTools_ListOfShape& images = builder.Modified(faces[i]);
-    const bool isLeaving = std::ranges::binary_search(iLeaving, int(i));
-    for (const TopoDS_Shape& piece : images.IsEmpty() ? QORShapes{faces[i]} : QORShapes(images.begin(), images.end()))
-      if (!isLeaving || IsWithin(iPairing, piece)) within.push_back(piece);
-  }
-  return within.empty() ? TopoDS_Shape() : cutting::Together(within);
+  const TopoDS_Shape within = WithCut(iMiddle, leaving, builder, [&](size_t, QORShapes parts) {
+    std::erase_if(parts, [&](const TopoDS_Shape& part) { return !IsWithin(iPairing, part); });
+    return parts;
+  });
+  return within.IsNull() ? within : cutting::Together(cutting::CellsOf(within, TopAbs_FACE));
 } catch (const Standard_Failure& failure) {
   QORPassOnMishap(failure);
   return {};

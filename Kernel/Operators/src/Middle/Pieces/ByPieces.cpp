@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 
 #include "Base/OcctGuard.h"
 #include "Ground/EdgeLeaf.h"
@@ -113,13 +114,33 @@ class PieceRoad {
     _all.push_back(iPiece);
   }
 
+  /// Pieces of one sheet that have borders in common come from one cut: they meet nowhere else. Among the lines of
+  /// letters on one wall there are hundreds.
+  static std::vector<QORShapes> GroupsOf(const std::vector<SheetPiece>& iPieces) {
+    std::map<int, QORShapes> sheets;
+    std::vector<QORShapes> groups;
+    for (const SheetPiece& piece : iPieces)
+      if (piece.sheet < 0)
+        groups.push_back({piece.face});
+      else
+        sheets[piece.sheet].push_back(piece.face);
+    for (const auto& [sheet, faces] : sheets) {
+      const std::vector<int> ranks = cutting::Groups(faces);
+      const size_t before = groups.size();
+      groups.resize(before + size_t(*std::ranges::max_element(ranks)) + 1);
+      for (size_t i = 0; i < faces.size(); i++) groups[before + size_t(ranks[i])].push_back(faces[i]);
+    }
+    return groups;
+  }
+
   /// The first ones may be known to meet along their edges only.
   std::vector<SheetPiece> CutByEachOther(const std::vector<SheetPiece>& iAll, size_t iKnown) const {
     offsets::NearBuilder builder;
     QORShapes known;
     for (size_t i = 0; i < iKnown; i++) known.push_back(iAll[i].face);
     if (!known.empty()) builder.AddArgument(cutting::Together(known));  // as one: they need not cut each other
-    for (size_t i = iKnown; i < iAll.size(); i++) builder.AddArgument(iAll[i].face);
+    for (const QORShapes& group : GroupsOf({iAll.begin() + ptrdiff_t(iKnown), iAll.end()}))
+      builder.AddArgument(cutting::Together(group));
     builder.SetNonDestructive(true);
     builder.SetRunParallel(true);
     builder.SetFuzzyValue(FuzzOf(_sheets.GetPairing()));
