@@ -28,6 +28,8 @@ class QORFlattener {
   virtual int DistributeDistortion(double iShare, double& oLeast, double& oMost, double& oMean);
   virtual void AcceptInternalBoundarie(unsigned char) {}
   virtual void KeepApart() {}
+  virtual void SettleLater() {}
+  virtual void Settle() {}
   virtual int SetStrain(double* iWeights, int iAngleWithSize, int iNoScaling);
 };
 
@@ -53,6 +55,8 @@ class QORFlattenerParamStrategy : public QORFlattener {
   int DistributeDistortion(double iShare, double& oLeast, double& oMost, double& oMean) override;
   void AcceptInternalBoundarie(unsigned char iOpen) override { _ParamOperator.AcceptInternalBoundarie(iOpen); }
   void KeepApart() override { _ParamOperator.KeepApart(); }
+  void SettleLater() override { _ParamOperator.SettleLater(); }
+  void Settle() override { _ParamOperator.Settle(); }
   int SetStrain(double* iWeights, int iAngleWithSize, int iNoScaling) override;
 
  private:

@@ -182,6 +182,8 @@ class QORTopFrFShellUnfoldImpl : public QORTopShellUnfoldCommon {
   void KeepTearsForStrain(double iShare);
   void ApplyConstraints();
   void Flatten();
+  bool IsFree() const;
+  bool MustPart() const;
   bool AvoidCrossing();
   bool TakeIfFree(std::unique_ptr<QORFlattener> iOther);
   void SaveFlattening() const;

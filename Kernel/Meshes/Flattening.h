@@ -31,6 +31,10 @@ class QORExport QORParamOperator {
   void AcceptInternalBoundarie(unsigned char iOpen) { _holesOpen = iOpen; }  // preset: holes keep their shape, too
   /// No part may come to lie on another one: such a mesh, as of a deep bag, is strained more instead. Holes are open.
   void KeepApart() { _isApart = true; }
+  /// Run leaves out its last step, which spreads the strain and takes as long as all before: for those who may not want
+  /// the state. Settle then takes it.
+  void SettleLater() { _settlesLater = true; }
+  void Settle();
   /// Lengths on the surface itself, from each corner of each triangle to its next; preset: the straight distances,
   /// which are a little shorter. Copied.
   void SetSides(const double* iPerCorner) { _sides.assign(iPerCorner, iPerCorner + 3 * _nbTriangles); }
@@ -66,7 +70,7 @@ class QORExport QORParamOperator {
   const int* _corners;
   const double* _xyz;
   int _nbTriangles, _nbVertices;
-  bool _holesOpen = false, _isApart = false;
+  bool _holesOpen = false, _isApart = false, _settlesLater = false;
   std::vector<double> _weights;  // by triangle
   std::vector<double> _sides;    // by corner
   std::vector<int> _pinned;

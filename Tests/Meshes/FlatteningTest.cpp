@@ -4,6 +4,7 @@
 
 #include <cmath>
 
+#include "Base/Progress.h"
 #include "Maths/Boxes.h"
 #include "Meshes/CldPolygon.h"
 #include "Meshes/RigidDeformation.h"
@@ -113,24 +114,27 @@ TEST(Flattening, DeepBagsOpenOut) {
 // A ramp that winds by five quarters of a turn, 9 to 10 from its axis. Laid flat by itself, its ends would lie on each
 // other.
 TEST(Flattening, PartsCanBeKeptApart) {
-  constexpr int kSteps = 150;
-  std::vector<double> xyz;
-  std::vector<int> corners;
-  for (int i = 0; i <= kSteps; i++)
-    for (const double radius : {9.0, 9.5, 10.0}) {
-      const double angle = 2.5 * M_PI * i / kSteps;
-      xyz.insert(xyz.end(), {radius * std::cos(angle), radius * std::sin(angle), 0.01 * angle});
-      const int own = int(xyz.size() / 3) - 1;
-      if (i && radius > 9) corners.insert(corners.end(), {own - 4, own - 3, own, own - 4, own, own - 1});
-    }
-  const int nbTriangles = int(corners.size() / 3);
-  for (const bool isApart : {false, true}) {
+  // To pass each other the ends must part by 1 over a turn of 60: a few hundredths of strain, on either side. Smaller
+  // triangles show more of it where the ends touch.
+  for (const auto& [steps, across, strain] : {std::tuple(150, 2, 0.001), {150, 2, 0.1}, {900, 8, 0.15}}) {
+    SCOPED_TRACE(steps);
+    const bool isApart = strain > 0.01;
+    std::vector<double> xyz;
+    std::vector<int> corners;
+    for (int i = 0; i <= steps; i++)
+      for (int k = 0; k <= across; k++) {
+        const double angle = 2.5 * M_PI * i / steps, radius = 9 + double(k) / across;
+        xyz.insert(xyz.end(), {radius * std::cos(angle), radius * std::sin(angle), 0.01 * angle});
+        const int own = int(xyz.size() / 3) - 1, before = own - across - 1;
+        if (i && k) corners.insert(corners.end(), {before - 1, before, own, before - 1, own, own - 1});
+      }
+    const int nbTriangles = int(corners.size() / 3);
     QORParamOperator flat(corners.data(), nullptr, xyz.data(), nbTriangles, int(xyz.size() / 3));
     if (isApart) flat.KeepApart();
     ASSERT_EQ(flat.Run(), 0);
     double u[3], v[3], least, most, mean;
     int inside = 0;  // corners of the first eighth of the ramp in triangles of its last one
-    for (int vertex = 0; vertex < 3 * kSteps / 8; vertex++)
+    for (int vertex = 0; vertex < (across + 1) * steps / 8; vertex++)
       for (int t = nbTriangles * 7 / 8; t < nbTriangles; t++) {
         double x, y;
         flat.GetUVforVertex(vertex, x, y);
@@ -144,9 +148,24 @@ TEST(Flattening, PartsCanBeKeptApart) {
       }
     EXPECT_EQ(inside == 0, isApart);
     ASSERT_EQ(flat.ApplyCorrectionRatio(1, least, most, mean), 1);
-    // To pass each other the ends must part by 1 over a turn of 60: a few hundredths of strain, on either side.
-    EXPECT_LT(most, isApart ? 1.1 : 1.001);
-    EXPECT_GT(least, isApart ? 0.9 : 0.999);
+    EXPECT_LT(most, 1 + strain);
+    EXPECT_GT(least, 1 - strain);
+  }
+}
+
+// Half a ball takes many steps. Whoever asks it to stop need not wait for the last one.
+TEST(Flattening, CanBeInterrupted) {
+  QORGeoFactory factory;
+  const Arrays mesh(factory, Shapes::Copy(&factory, Shapes::FaceAt(Shapes::Sphere(&factory, 10), {0, 10, 0})), 0.05, 1);
+  static int asked;
+  for (const int most : {1, 3}) {
+    asked = 0;
+    QORVUXProgressBar bar;
+    bar.SetInterruptFunction(most == 1 ? [](int, int) -> unsigned char { return ++asked >= 1; }
+                                       : [](int, int) -> unsigned char { return ++asked >= 3; });
+    const QORVUXProgressBar::Running running(&bar);
+    EXPECT_THROW(mesh.Flattening().Run(), QORError*);
+    EXPECT_EQ(asked, most);
   }
 }
 

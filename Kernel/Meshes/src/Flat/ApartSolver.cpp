@@ -57,10 +57,12 @@ bool QORRelaxApart(const std::vector<Triangle>& iTriangles, const std::vector<QO
                    const std::vector<double>& iWeights, const std::vector<std::vector<int>>& iLoops,
                    std::vector<Point>& ioFlat) {
   constexpr int kMostRounds = 60, kSteps = 3;
+  constexpr double kMostWork = 4e6;  // triangles in all steps: some ten seconds on one core. Any state may be the last.
   constexpr double kLight = 1e-3, kEnough = 1e-2, kUnstrained = 1e-6;
   double former = HUGE_VAL, area = 0;
   for (const QORFlatSolver::Sides& own : iSides) area += QORFlatSolver::RestOf(own).area;
-  for (int round = 0; round < kMostRounds; round++) {
+  double work = 0;
+  for (int round = 0; round < kMostRounds && work < kMostWork; round++) {
     Filled filled(ioFlat, iLoops);
     if (!filled.isFull) return round > 0;
     std::vector<Triangle> triangles = iTriangles;
@@ -80,6 +82,7 @@ bool QORRelaxApart(const std::vector<Triangle>& iTriangles, const std::vector<QO
     std::vector<QORFlatSolver::Pin> ring;
     for (size_t i = ioFlat.size(); i < filled.places.size(); i++) ring.push_back({int(i), filled.places[i]});
     solver.Relax(filled.places, ring, 1, kSteps);
+    work += kSteps * double(triangles.size());
     std::copy_n(filled.places.begin(), ioFlat.size(), ioFlat.begin());
     const std::vector<double> strains = solver.GetStrains(filled.places);
     double energy = 0;
