@@ -24,7 +24,12 @@ class HangingRibbons {
     double first, last;
     gp_Vec normals[2];  // of its ribbon, at the ends
     int corners[2];
+    struct {
+      double length = 0, widths = 0;  // that it must go on for: so far, and so many widths of the ribbon more
+    } beyond[2];                      // where the border goes on, too steep to hang from
   };
+  void FindSteepEnds(Line& ioLine) const;
+  void GoOnBeside(Line& ioLine, int iEnd, const Border& iBorder, bool iIsReversed) const;
   bool NormalAt(const Line& iLine, double iParameter, gp_Vec& oNormal) const;
   gp_Vec Down(const gp_Vec& iNormal) const;  // along the ribbon, for each unit of height
   gp_Pnt PlaceOf(const Line& iLine, int iEnd) const;

@@ -16,6 +16,7 @@
 #include "Geometry/OcctGeometry.h"
 #include "Ground/ShapeGroups.h"
 #include "Hang/HangSheets.h"
+#include "Hang/HangSteep.h"
 #include "Maths/Tolerance.h"
 
 namespace hanging {
@@ -109,14 +110,23 @@ bool HaveOwnFaces(const Walls& iWalls, const Pull& iPull) {
 
 QORShapeOutcome DividedAtSkins(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
                                const Message_ProgressRange& iProgress) {
-  if (!iPull.corners || iPull.corners->skins.empty()) return {};
   const Walls walls(iSolid, iWalls, iPull, true);
+  const std::vector<QORDraftCorners::Skin> none, &ordered = iPull.corners ? iPull.corners->skins : none;
   QORShapes vertices;
   for (const Wall& wall : walls.GetWalls())
-    for (const Border& border : wall.borders)
-      for (const QORDraftCorners::Skin& skin : iPull.corners->skins)
+    for (const Border& border : wall.borders) {
+      if (border.inner || border.filled) continue;
+      std::vector<gp_Pnt> places;
+      bool isOrdered = false;
+      for (const QORDraftCorners::Skin& skin : ordered) {
+        isOrdered |= EndsAt(border, skin.point);
         if (const auto place = border.IsNeutral() ? FindInside(border, skin.point, iPull) : std::nullopt)
-          vertices.push_back(BRepBuilderAPI_MakeVertex(*place).Shape());
+          places.push_back(*place);
+      }
+      if (places.empty() && !isOrdered && !border.smooth && !walls.Moves(border.beyond))
+        places = FindSteepPlaces(border.edge, walls.FaceAt(wall.face), iPull);
+      for (const gp_Pnt& place : places) vertices.push_back(BRepBuilderAPI_MakeVertex(place).Shape());
+    }
   return vertices.empty() ? QORShapeOutcome{} : cutting::Imprint(iSolid, cutting::Together(vertices), 0, iProgress);
 }
 

@@ -18,7 +18,8 @@ bool EndsFill(const Pull& iPull, const gp_Pnt& iPlace);
 /// Whether a cone or a fill lies beside some walls: then each must hang from its own border.
 bool HaveOwnFaces(const Walls& iWalls, const Pull& iPull);
 
-/// The solid with a vertex where a skin starts on a neutral line of some walls. No shape where none does.
+/// The solid with a vertex where a neutral line of some walls is given up, by order or as it gets steep. No shape where
+/// none is.
 QORShapeOutcome DividedAtSkins(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull,
                                const Message_ProgressRange& iProgress);
 

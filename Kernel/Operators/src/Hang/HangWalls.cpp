@@ -14,6 +14,7 @@
 #include "Ground/EdgeLeaf.h"
 #include "Ground/FaceBounds.h"
 #include "Hang/HangCorners.h"
+#include "Hang/HangSteep.h"
 #include "Maths/Tolerance.h"
 
 namespace hanging {
@@ -58,9 +59,9 @@ std::optional<Wall> Walls::Look(int iRank) const {
     }
     border.middle = here.place;
     border.normal = here.normal, border.inward = here.inward, border.outward = beyond.inward;
-    border.filled = _hangs && IsFilled(_pull, edge);
-    border.rise = border.filled ? 0 : _pull.RiseOf(here.inward);
     border.smooth = here.normal.Angle(beyond.normal) < QORSmoothAngle;
+    border.filled = _hangs && (IsFilled(_pull, edge) || (!border.smooth && IsSteepAllAlong(edge, face, _pull)));
+    border.rise = border.filled ? 0 : _pull.RiseOf(here.inward);
     const bool hasAngle = border.smooth && std::abs(_pull.Spare(here.normal)) < 1e-4;
     // Where the pull is a little tilted to a round wall, the line above which it is inclined enough runs almost
     // upright.
