@@ -13,6 +13,7 @@
 #include "Operators/GeneralFuse.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
@@ -870,20 +871,44 @@ TEST(FilletBetweenFaces, EndsAtLimits) {
   }
 }
 
-// The top of a rib 2 thick becomes half a cylinder of radius 1.
+// A limit that runs through it aslant, at y = x - 17, has to cut it: between x = 27 and x = 29 that takes 2 sin away
+// from its length of 40.
+TEST(FilletBetweenFaces, IsCutByAnObliqueLimit) {
+  OneRun run;
+  QORBody* plate = Shapes::RibbedPlate(&run.factory, 1);
+  QORDynFilletRadius radius(2);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynFaceFaceFilletRibbon ribbon(FacesAt(plate, {{10, 20, 3}}), FacesAt(plate, {{29, 20, 8}}), radii);
+  auto* const fillet = new QORDynAdvancedFillet(&run.factory, run.data, plate);
+  fillet->Append(&ribbon);
+  QORBody *aslant = Shapes::Sheet(&run.factory, {0, -17, -20}, {60, 60, 0}, {0, 0, 40}),
+          *beyond = Shapes::Sheet(&run.factory, {0, 50, -20}, {60, 0, 0}, {0, 0, 40});  // both normals point to -y
+  fillet->AppendLimitingShell(aslant, aslant->GetDomain(1)->CastToShell(), -1);
+  fillet->AppendLimitingShell(beyond, beyond->GetDomain(1)->CastToShell(), 1);
+  QORBody* const strip = run.Result(fillet);
+  ASSERT_TRUE(strip);
+  EXPECT_TRUE(Measures::IsValid(strip));
+  EXPECT_NEAR(Measures::Area(strip), pi * 40 - 4, 1e-3);
+}
+
+// The top of a rib 2 thick becomes half a cylinder of radius 1, also for who tells a place near it.
 TEST(FilletBetweenFaces, ReplacesTheFaceBetweenWalls) {
   QORGeoFactory factory;
   QORBody* plate = Shapes::RibbedPlate(&factory, 1);
   QORDynRemoveFaceFilletRibbon ribbon(FacesAt(plate, {{29, 20, 8}}), FacesAt(plate, {{31, 20, 8}}),
                                       FacesAt(plate, {{30, 20, 13}}));
-  QORDynAdvancedFillet fillet(&factory, QORTopData(), plate);
-  fillet.Append(&ribbon);
-  fillet.Run();
-  QORBody* strip = fillet.GetResult();
-  ASSERT_TRUE(strip);
-  EXPECT_NEAR(Measures::Area(strip), pi * 40, 1e-4);
-  EXPECT_LT(Measures::Distance(strip, {30, 20, 13}), 1e-5);
-  EXPECT_LT(Measures::Distance(strip, {29, 20, 12}), 1e-5);
+  for (const bool isTold : {false, true}) {
+    QORDynAdvancedFillet fillet(&factory, QORTopData(), plate);
+    fillet.Append(&ribbon);
+    if (isTold) fillet.SetBestInInSelectionPoint({30, 5, 13});
+    fillet.Run();
+    QORBody* strip = fillet.GetResult();
+    ASSERT_TRUE(strip);
+    EXPECT_NEAR(Measures::Area(strip), pi * 40, 1e-4);
+    EXPECT_LT(Measures::Distance(strip, {30, 20, 13}), 1e-5);
+    EXPECT_LT(Measures::Distance(strip, {29, 20, 12}), 1e-5);
+  }
 }
 
 // Two top edges that meet on each of 36 studs; the upright below them stays sharp. The corner as in the case above.

@@ -927,6 +927,23 @@ TEST(Fuse, AnImprintTakesNothingAway) {
   EXPECT_TRUE(JournalIsComplete({box}, marked, &run.journal, {wire}));
 }
 
+// Two lines 0.05 apart on a plate leave a strip between them, which goes when that is no width.
+TEST(Fuse, AnImprintMayLeaveNoSlivers) {
+  for (const double width : {0., 0.2}) {
+    OneRun run;
+    QORBody* plate = Shapes::Rectangle(&run.factory, 10, 10);
+    for (const double x : {5., 5.05}) {
+      QORBody* const line = Shapes::Polyline(&run.factory, {{x, 0, 0}, {x, 10, 0}});
+      auto* const imprint = QORCreateTopDisconnect(&run.factory, run.data, plate, line);
+      imprint->SetResultCleaning(width > 0, width);
+      plate = run.Result(imprint);
+      ASSERT_TRUE(plate);
+    }
+    EXPECT_EQ(CountCells(plate, 2), width > 0 ? 2 : 3);
+    EXPECT_NEAR(Measures::Area(plate), 100, 1e-6);
+  }
+}
+
 TEST(Intersect, EveryKindOfMeeting) {
   OneRun run;
   QORBody* floor = Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0});

@@ -3,10 +3,15 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "Geometry/Curves.h"
+#include "Maths/PointSets.h"
 #include "Operators/FeatureRecognition.h"
+#include "Operators/Flattening.h"
 #include "Operators/Intersect.h"
 #include "Operators/Projection.h"
+#include "Operators/Simplify.h"
 #include "Persistence/PersistentBody.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Persistence/RunContext.h"
@@ -98,6 +103,39 @@ TEST(Utilities, FacesGoOnlyWhereTheGapCloses) {
   EXPECT_NEAR(Measures::Volume(sharp->GetBody()), 2000, 1e-6);
   QORPersistentBody* open = QORkyvModifyFaceUtil::CallRemoveFace(sharp, top, &run.context);
   EXPECT_EQ(open, nullptr);
+}
+
+TEST(Utilities, FacesGoByTheirNames) {
+  // Both upper edges of a bar 10 x 10 x 20 are cut off by 1; only one of the faces may go.
+  Named run;
+  QORBody* bar =
+      Shapes::Bar(&run.factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 9}, {9, 0, 10}, {1, 0, 10}, {0, 0, 9}}, {0, 20, 0});
+  QORPersistentBody* whole = run.Name(bar);
+  QORListPtrQORFace faces;
+  for (const double x : {9.5, 0.5}) faces.Append(Shapes::FaceAt(bar, {x, 10, 9.5}));
+  QORListPtrQORPersistentFace names, allowed;
+  run.infra.GetListOfPersistentFacesInContainer(faces, whole, names);
+  ASSERT_EQ(names.Size(), 2);
+  allowed.Append(names[1]);
+  QORAutoBaseRemoveFace removal(run.infra.GetThreadContext(), nullptr, whole, names);
+  removal.SetAllowedPersistentFacesToRemove(allowed);
+  ASSERT_EQ(removal.Run(), 0);
+  EXPECT_NEAR(Measures::Volume(removal.GetResultBody()->GetBody()), 20 * (100 - 0.5), 1e-6);
+  QORListPtrQORPersistentFace left;
+  removal.GetRemainingFaces(left);
+  ASSERT_EQ(left.Size(), 1);
+  EXPECT_EQ(left[1], names[2]);
+}
+
+TEST(Utilities, AWayIsWavyWhereItTurnsOver) {
+  // Up to (1, 1), down to (3, -1) and up again: over the chord to there the first corner is 4 / sqrt(10) high.
+  QORGeoFactory factory;
+  QORMathSetOfPointsND zigzag(3), arc(3);
+  for (const QORMathPoint& point : {QORMathPoint(0, 0, 0), {1, 1, 0}, {2, 0, 0}, {3, -1, 0}, {4, 0, 0}})
+    zigzag.AddPoint(point);
+  for (const QORMathPoint& point : {QORMathPoint(0, 0, 0), {1, 1, 0}, {2, 1, 0}, {3, 0, 0}}) arc.AddPoint(point);
+  EXPECT_NEAR(QORTopShellUnfoldUtilities::ComputeWaviness(zigzag, &factory), 4 / std::sqrt(10), 1e-12);
+  EXPECT_EQ(QORTopShellUnfoldUtilities::ComputeWaviness(arc, &factory), 0);
 }
 
 TEST(Utilities, FacesThatCrossAreFoundSideBySide) {
