@@ -219,6 +219,25 @@ TEST(Supports, CellsThatLieOnOthers) {
   EXPECT_EQ(supports[1], Shapes::FaceAt(box, {0, 5, 5}));
 }
 
+// One end of the wire lies on the top of the box, the other one on its edge.
+TEST(Supports, VerticesKnowTheirPlaceOnThem) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORBody* wire = Shapes::Polyline(&factory, {{2, 3, 10}, {10, 3, 10}});
+  for (const auto& [place, dimension] : {std::pair(QORMathPoint(2, 3, 10), 2), {{10, 3, 10}, 1}}) {
+    QORVertex* end = Shapes::VertexAt(wire, place);
+    QORListPtrQORCell supports;
+    end->GetSupports(box, supports);
+    ASSERT_GE(supports.Size(), 1);
+    EXPECT_EQ(supports[1]->GetDimension(), dimension);
+    auto* point = dynamic_cast<QORPoint*>(end->GetGeometryOn(supports[1]));
+    ASSERT_TRUE(point);
+    QORMathPoint there;
+    point->GetCoord(there);
+    EXPECT_LT(there.DistanceTo(place), 1e-9);
+  }
+}
+
 // Fillets may leave an edge of no length in a side. OpenCASCADE's quick look at a face fails there.
 TEST(Supports, OnAFaceWithAnEdgeOfNoLength) {
   QORGeoFactory factory;

@@ -8,6 +8,7 @@
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
 #include "Support/TrimmedBar.h"
+#include "Topology/BodyBuilding.h"
 
 namespace {
 
@@ -255,6 +256,22 @@ TEST(Objects, BodiesShareCells) {
   EXPECT_NEAR(Measures::Area(kept), 100, 1e-9);
   EXPECT_FALSE(edge->IsDead());
   EXPECT_NEAR(edge->GetLength(), 10, 1e-9);
+}
+
+TEST(Objects, AShellHangsTogetherOrNot) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 10, 10, 10);
+  QORFace *top = Shapes::FaceAt(box, {5, 5, 10}), *side = Shapes::FaceAt(box, {10, 5, 5}),
+          *foot = Shapes::FaceAt(box, {5, 5, 0});
+  QORRawCollint sides;
+  for (int i = 0; i < 3; i++) sides.Append(1);
+  for (const auto& [faces, isOne] :
+       {std::pair(std::vector{top, foot}, false), {{top, side}, true}, {{top, foot, side}, true}}) {
+    QORListPtrQORFace some;
+    for (QORFace* face : faces) some.Append(face);
+    QORBody* skin = CreateBodyMonoShellMultiFace(some, sides, &factory);
+    EXPECT_EQ(skin->GetDomain(1)->CastToShell()->IsConnected(), isOne) << some.Size();
+  }
 }
 
 TEST(Objects, EdgesOfSheetsTellTheirSides) {

@@ -238,6 +238,25 @@ TEST(ShapeOperator, FilletsComeFromTheirEdges) {
   EXPECT_EQ(origins[1], edge);
 }
 
+TEST(ShapeOperator, ACheckCountsWhatAJournalDoesNotExplain) {
+  QORGeoFactory factory;
+  QORBody* box = Shapes::Box(&factory, 20, 10, 10);
+  QORListPtrQOREdge edge;
+  edge.Append(Shapes::EdgeAt(box, {0, 0, 5}));
+  QORVUXJournalList journal;
+  const Op fillet(Runs::Fillet(&factory, QORTopData(nullptr, &journal), box, edge, 2));
+  fillet->Run();
+  int count = 0;
+  QORError** errors = nullptr;
+  EXPECT_TRUE(fillet->HasConsistentResult(count, errors));
+  EXPECT_EQ(fillet->BasicCheckJournal(0, nullptr), 0);
+  QORListPtrQORGeometry round;
+  const double across = 2 - 2 / std::sqrt(2);
+  round.Append(Shapes::FaceAt(fillet->GetResult(), {across, across, 5}));
+  journal.ForgetObjects(round);
+  EXPECT_EQ(fillet->BasicCheckJournal(0, nullptr), 1);
+}
+
 TEST(ShapeOperator, MovedCellsFindTheirImages) {
   QORGeoFactory factory;
   QORVUXJournalList journal;
