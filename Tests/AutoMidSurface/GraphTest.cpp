@@ -71,6 +71,7 @@ TEST_P(GraphOf, ShowsWhereWallsMeet) {
   EXPECT_EQ(turns[QORAutoMidSurfaceArc::FreeForm], expected.freeForm);
   EXPECT_EQ(turns[0] + turns[QORAutoMidSurfaceArc::Ambiguous], 0);
   EXPECT_EQ(operation->GetContext()->IsSimplePlateGraph(), expected.pairs == 1);
+  EXPECT_EQ(operation->GetContext()->IsSimpleLShapeGraph(), expected.name == std::string("Kinked"));
 }
 INSTANTIATE_TEST_SUITE_P(AutoMidSurface, GraphOf, testing::ValuesIn(graphCases),
                          [](const auto& iCase) { return iCase.param.name; });
@@ -164,6 +165,34 @@ TEST(Graph, TakesWhatIsNewToIt) {
   arcs.Append(plate.Join({50, 30, 0}, {50, 30, 2}, QORAutoMidSurfaceArc::Pair, 2));
   EXPECT_EQ(plate.graph.AddArcs(arcs), E_ACCESSDENIED);  // is there
   EXPECT_EQ(plate.graph.GetNumberOfArcs(), 1);
+}
+
+TEST(Graph, FindsSidesAndWhatTiesThem) {
+  using Arc = QORAutoMidSurfaceArc;
+  OneRun run;
+  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, ThinSolids::Bracket(&run.factory), nullptr);
+  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+  middle.SetAutoMaxThickness(1);
+  middle.Run();
+  QORAutoMidSurfaceGraph* const graph = operation->GetGraph();
+  for (Arc* arc : QORListPtrQORAutoMidSurfaceArc(graph->ListArcs())) {
+    QORAutoMidSurfaceNode *one = nullptr, *other = nullptr;
+    arc->GetNodes(one, other);
+    EXPECT_EQ(QORAutoMidSurfaceNode::FindNode(operation->GetContext(), one->GetSmoothSkin()[1]), one);
+    QORListPtrQORAutoMidSurfaceArc between;
+    EXPECT_EQ(one->GetArcBetween(other, arc->GetFlag(), graph, between), S_OK);
+    ASSERT_EQ(between.Size(), 1);
+    EXPECT_EQ(between[1], arc);
+    EXPECT_EQ(one->GetArcBetween(other, arc->GetFlag() == Arc::Pair ? Arc::Edge : Arc::Pair, graph, between), S_FALSE);
+    if (arc->GetFlag() == Arc::Pair) continue;
+    QORListPtrQORCell cells;
+    short dimension = 0;
+    arc->GetCells(cells, dimension);
+    EXPECT_EQ(Arc::FindArcFromCells(operation->GetContext(), cells, dimension, true), arc);
+    bool isClosed = true;
+    EXPECT_EQ(arc->IsClosed(isClosed), S_OK);
+    EXPECT_FALSE(isClosed);
+  }
 }
 
 TEST(Steps, WithSkinsOfTheirOwnJoinWalls) {

@@ -88,6 +88,15 @@ TEST_P(ZonesOf, TellTheMiddleOfEachWall) {
   EXPECT_NEAR(rate, 1, 1e-6);
   EXPECT_EQ(counts[QORAutoMidSurfaceRunCounts::MinimalZones].built, int(expected.walls.size()));
   EXPECT_EQ(counts[QORAutoMidSurfaceRunCounts::MinimalZones].recognised, int(expected.walls.size()));
+
+  // They come back from their text, and a difference is told.
+  QORUnicodeString text;
+  QORAutoMidSurfaceRunCounts read;
+  EXPECT_EQ(counts.ToStringJSON(text), S_OK);
+  EXPECT_EQ(read.BuildFromJSON(text), S_OK);
+  EXPECT_EQ(counts.Map(read), 0);
+  read[QORAutoMidSurfaceRunCounts::MinimalZones].recognised++;
+  EXPECT_EQ(counts.Map(read), 34);
 }
 INSTANTIATE_TEST_SUITE_P(AutoMidSurface, ZonesOf, testing::ValuesIn(zoneCases),
                          [](const auto& iCase) { return iCase.param.name; });

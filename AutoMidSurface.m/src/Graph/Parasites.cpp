@@ -304,8 +304,9 @@ long Stairs::CheckPairingsAndConvexity(Context* iContext, const Nodes& iNodes, c
   if (!last || !one || !one->IsConnectedTo(other, Arc::Pair, iGraph)) return kNo;
   Node* const tread = last == Arc::Concave ? Between(iArcs[1], iArcs[2]) : Between(iArcs[3], iArcs[4]);
   Node* const next = last == Arc::Concave ? Between(iArcs[4], iArcs[5]) : Between(iArcs[6], iArcs[1]);
-  Arc* const parasite = tread && next ? Arc::FindArcFromNodes(PairArcsOf(tread), tread, next) : nullptr;
-  if (!parasite) return kNo;
+  Arcs between;
+  if (!tread || tread->GetArcBetween(next, Arc::Pair, iGraph, between) != S_OK) return kNo;
+  Arc* const parasite = between[1];
   if (ioParasites) ioParasites->Append(parasite);
   QORAutoMidSurfaceFacesGroup* const group = parasite->GetFacesGroup();
   QORListPtrQORAutoMidSurfacePairing pairings;
