@@ -1415,6 +1415,30 @@ TEST(Fillet, RoundsAWholeGear) {
   EXPECT_TRUE(JournalIsComplete({gear}, result.body, &result.journal));
 }
 
+// Rounds of the top give way while the upright between them gets a larger one. Who knows their faces and rails finds
+// them again, and what the upright does not reach has stayed as it was.
+TEST(Fillet, EarlierFilletsThatAreMadeAgainKeepTheirNames) {
+  QORGeoFactory factory;
+  Filleted first, second;
+  QORBody* const box = Shapes::Box(&factory, 20, 20, 20);
+  Fillet(first, box, EdgesAt(box, {{10, 0, 20}, {20, 10, 20}}), 2);
+  Fillet(second, first.body, EdgesAt(first.body, {{20, 0, 10}}), 3);
+  ASSERT_TRUE(second.body);
+  EXPECT_TRUE(JournalIsComplete({first.body}, second.body, &second.journal));
+  const double in = 2 - std::sqrt(2.);  // from the walls to the middle of a round
+  const auto becomes = [&](QORCell* cell, QORCell* image) {
+    QORListPtrQORGeometry images;
+    second.journal.FindLasts(cell, images);
+    return images.Locate(image) > 0;
+  };
+  for (const QORMathPoint& middle : {QORMathPoint(8, in, 20 - in), QORMathPoint(20 - in, 12, 20 - in)})
+    EXPECT_TRUE(becomes(Shapes::FaceAt(first.body, middle), Shapes::FaceAt(second.body, middle)));
+  for (const QORMathPoint& rail : {QORMathPoint(8, 0, 18), QORMathPoint(8, 2, 20), QORMathPoint(18, 12, 20)})
+    EXPECT_TRUE(becomes(Shapes::EdgeAt(first.body, rail), Shapes::EdgeAt(second.body, rail)));
+  for (const QORMathPoint& far : {QORMathPoint(0, in, 20 - in), QORMathPoint(0, 0, 9), QORMathPoint(20, 20, 9)})
+    EXPECT_TRUE(Shapes::EdgeAt(first.body, far)->IsIn(second.body));
+}
+
 }  // namespace
 
 // With our own strips alone, which may run out.

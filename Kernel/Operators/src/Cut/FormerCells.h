@@ -5,7 +5,9 @@
 namespace cutting {
 
 /// A body that was grown and cut back has new vertices, edges and faces where its old ones lay. These take their places
-/// again, in the outcome and in its history. The outcome stays as it is where that would not be sound.
-QORShapeOutcome WithFormerCells(const QORShapeOutcome& iOutcome, const QORShapes& iBodies);
+/// again, in the outcome, in its history and in further cells of it. The outcome stays as it is where that would not be
+/// sound.
+QORShapeOutcome WithFormerCells(const QORShapeOutcome& iOutcome, const QORShapes& iBodies,
+                                QORShapes* ioCells = nullptr);
 
 }  // namespace cutting

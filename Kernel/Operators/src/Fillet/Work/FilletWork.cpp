@@ -403,6 +403,13 @@ bool Work::Renew(const Change& iChange, const std::vector<Sharpened>& iEdges, co
     if (from == _targets.end()) return false;
     under.emplace_back(int(i), int(from - _targets.begin()));
   }
+  const auto isModified = [&](const TopoDS_Face& face) {
+    return std::ranges::any_of(iChange.modified, [&](const auto& pair) { return pair.first.IsSame(face); });
+  };
+  QORShapes takenBack;
+  for (const int gone : iChange.gone)
+    if (!isModified(_skin.GetFace(gone))) takenBack.push_back(_skin.GetFace(gone));
+  _history.TakeBack(takenBack);
   Commit(iChange, std::vector<std::pair<int, double>>());
   for (const auto& [target, from] : under)
     _edgeNow.Change().UnBind(_targets[target].now), _targets[target].under = from;
