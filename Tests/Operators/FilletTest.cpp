@@ -1439,6 +1439,21 @@ TEST(Fillet, EarlierFilletsThatAreMadeAgainKeepTheirNames) {
     EXPECT_TRUE(Shapes::EdgeAt(first.body, far)->IsIn(second.body));
 }
 
+// An upright goes down to a slope that rises by two for each step. Its strip ends 2 before the corner, where the border
+// of the slope has grown up by 4: that corner lies in the front, and not on the border that was there.
+TEST(Fillet, CornersBeyondAFormerEdgeComeFromTheFaceThatTheyLieIn) {
+  QORGeoFactory factory;
+  Filleted result;
+  QORBody* const solid =
+      Shapes::Bar(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 10}, {10, 0, 30}, {10, 0, 50}, {0, 0, 50}}, {0, 20, 0});
+  Fillet(result, solid, EdgesAt(solid, {{10, 0, 40}}), 2);
+  ASSERT_TRUE(result.body);
+  QORListPtrQORGeometry origins;
+  result.journal.FindFirsts(Shapes::VertexAt(result.body, {8, 0, 34}), origins);
+  ASSERT_EQ(origins.Size(), 1);
+  EXPECT_EQ(origins[1], Shapes::FaceAt(solid, {5, 0, 25}));
+}
+
 }  // namespace
 
 // With our own strips alone, which may run out.

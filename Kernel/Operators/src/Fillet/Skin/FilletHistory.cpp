@@ -33,6 +33,11 @@ bool LiesIn(const gp_Pnt& point, const TopoDS_Shape& face) {
   return BRepClass_FaceClassifier(TopoDS::Face(face), point, skins::kResolution).State() == TopAbs_IN;
 }
 
+bool IsOn(const gp_Pnt& point, const TopoDS_Face& face) {
+  double u, v;
+  return GeomLib_Tool::Parameters(BRep_Tool::Surface(face), point, skins::kResolution, u, v);
+}
+
 // Of faces on one surface OCCT may name several for one image. It goes on from the one that it lies in, or from all
 // that lie in it.
 bool IsImage(const TopoDS_Shape& from, const TopoDS_Shape& to, const Change& change) {
@@ -64,8 +69,7 @@ bool HasMiddleIn(const TopoDS_Face& face, const TopoDS_Face& other) {
   gp_Pnt middle;
   gp_Pnt2d place;
   if (BOPTools_AlgoTools3D::PointInFace(face, middle, place, new IntTools_Context) != 0) return false;
-  double u, v;
-  return GeomLib_Tool::Parameters(BRep_Tool::Surface(other), middle, skins::kResolution, u, v) && LiesIn(middle, other);
+  return IsOn(middle, other) && LiesIn(middle, other);
 }
 
 bool LieInOnePlace(const TopoDS_Shape& one, const TopoDS_Shape& other) {
@@ -275,17 +279,32 @@ QORShapes History::OriginsOf(const TopoDS_Edge& edge, const Skin& skin) const {
 }
 
 // A corner on an edge that was there before lies on that edge. None when it stands in the place of a former corner.
+// Where the edge has grown up to it, it lies in a face that was there.
 QORShapes History::OriginsOf(const TopoDS_Vertex& vertex, const Skin& skin) const {
   QORShapes edges;
+  const gp_Pnt place = BRep_Tool::Pnt(vertex);
+  bool isBeyond = true;
   for (const TopoDS_Edge& edge : skin.EdgesAt(vertex))
     for (const TopoDS_Shape& root : RootsOf(edge)) {
       if (!_given->Contains(root)) continue;
       for (TopExp_Explorer end(root, TopAbs_VERTEX); end.More(); end.Next())
-        if (BRep_Tool::Pnt(TopoDS::Vertex(end.Current())).Distance(BRep_Tool::Pnt(vertex)) < 2 * skins::kResolution)
-          return {};
+        if (BRep_Tool::Pnt(TopoDS::Vertex(end.Current())).Distance(place) < 2 * skins::kResolution) return {};
       AddOnce(edges, root);
+      double share = 0;
+      DistanceTo(BRepAdaptor_Curve(TopoDS::Edge(root)), place, share);
+      isBeyond &= share <= 0 || share >= 1;
     }
+  const QORShapes faces = isBeyond ? GivenAround(place, skin.FacesOf(vertex), skin) : QORShapes();
+  if (!faces.empty()) return faces;
   return edges.empty() ? OriginsBeside(skin.FacesOf(vertex), skin) : edges;
+}
+
+QORShapes History::GivenAround(const gp_Pnt& place, const std::vector<int>& faces, const Skin& skin) const {
+  QORShapes around;
+  for (const int number : faces)
+    for (const TopoDS_Shape& root : RootsOf(skin.GetFace(number)))
+      if (_given->Contains(root) && IsOn(place, TopoDS::Face(root)) && LiesIn(place, root)) AddOnce(around, root);
+  return around;
 }
 
 // In a plane of several faces the end of a strip may lie in the line of edges between them, across a former corner. It

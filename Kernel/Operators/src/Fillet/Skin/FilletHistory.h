@@ -47,6 +47,7 @@ class History {
   QORShapes TakenBackAt(const TopoDS_Shape& cell, const Skin& skin) const;
   QORShapes OriginsOf(const TopoDS_Edge& edge, const Skin& skin) const;
   QORShapes OriginsOf(const TopoDS_Vertex& vertex, const Skin& skin) const;
+  QORShapes GivenAround(const gp_Pnt& place, const std::vector<int>& faces, const Skin& skin) const;
   QORShapes FormerAlong(const TopoDS_Edge& edge, const Skin& skin) const;
   QORShapes OriginsBeside(const std::vector<int>& faces, const Skin& skin) const;
 
