@@ -1173,6 +1173,23 @@ TEST(Assemble, OnlySkinsWithABorderAreSewnIntoSolids) {
   }
 }
 
+// A sheet stands through a box, and both are one body. Where the box was cut, too, nothing of it was taken away.
+TEST(Assemble, BooleansTellWhereASkinCrossesTheSolidOfItsBody) {
+  for (const int type : {2, 3}) {
+    OneRun run;
+    QORBody* const both = run.factory.CreateBody();
+    both->AddDomain(Shapes::Box(&run.factory, 10, 10, 10)->GetDomain(1));
+    both->AddDomain(Shapes::Plate(&run.factory, {-5, -5, 5}, {20, 0, 0}, {0, 20, 0})->GetDomain(1));
+    both->Complete();
+    QORBody* const other = Shapes::Box(&run.factory, 10, 10, 20, {5, 5, 2});
+    const auto error = QORTry([&] { run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, type, both, other)); });
+    if (error)
+      EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("solids and skins"), std::string::npos);
+    else
+      EXPECT_NEAR(Measures::Volume(run.operation->GetResult()), type == 2 ? 5 * 5 * 8 : 1000 - 5 * 5 * 8, 1e-6);
+  }
+}
+
 TEST(Assemble, BooleansTellBodiesOfSolidsAndSkins) {
   OneRun run;
   QORBody* const both = run.factory.CreateBody();
