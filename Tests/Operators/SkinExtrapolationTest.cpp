@@ -612,3 +612,13 @@ TEST(FuzzyExtrapol, HolesCloseAndEveryBorderFindsItsWall) {
   ASSERT_TRUE(extrapol->GetResult());
   EXPECT_NEAR(Measures::Area(extrapol->GetResult()), 900, 1e-4);
 }
+
+TEST(SkinExtrapol, TellsThatAClosedSkinHasNoBorder) {
+  OneRun run;
+  QORSkinExtrapol* const extrapol =
+      QORCreateSkinExtrapol(&run.factory, run.data, Shapes::Box(&run.factory, 10, 10, 10));
+  extrapol->SetDefaultExtrapolationValue(2);
+  const auto error = QORTry([&] { run.Result(extrapol); });
+  ASSERT_TRUE(error);
+  EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("closed"), std::string::npos);
+}

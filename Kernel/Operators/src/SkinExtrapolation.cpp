@@ -59,6 +59,9 @@ int QORSkinExtrapol::RunOperator() {
       extension.groups.push_back({group.all ? freeEdges() : run.GetShapes(group.edges), group.length, limits});
     }
     if (_default > 0) extension.groups.push_back({freeEdges(), _default});
+    if (const auto& groups = extension.groups;
+        !groups.empty() && std::ranges::all_of(groups, [](const auto& group) { return group.edges.empty(); }))
+      return QORShapeOutcome{{}, {}, {{{skin}, "This skin is closed: it has no border that could be led on"}}};
     Refine(extension);
 
     QORShapeOutcome outcome = skins::ExtendSkin(skin, extension, run.GetProgress());
