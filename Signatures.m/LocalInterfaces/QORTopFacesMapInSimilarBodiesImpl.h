@@ -70,6 +70,7 @@ class QORTopFacesMapInSimilarBodiesImpl : public QORExtTopOperator {
   };
   using Report = std::unique_ptr<QORTrdReport>;
   Images FindImages();
+  std::optional<Images> FindImagesInSize(double iGrowth);
   Report Compare(QORBody* iBody);
   FaceMatches MatchFaces();
 

@@ -86,10 +86,26 @@ int CountInPlace(const QORTrdReport& iReport) {
   return groups[0].Size();
 }
 
-/// A body's image in a mirror, in a factory of its own.
-class Mirrored {
+/// By how much all lengths of a body have to grow so that it is as large as another one with as many cells; 1 where the
+/// two are no images of each other in different sizes.
+double FindGrowth(QORBody* iBody, QORBody* iOther) {
+  constexpr double kSame = 1e-6;  // of numbers that a file and a turn have rounded
+  for (const int dimension : {0, 1, 2}) {
+    QORListPtrQORCell cells, others;
+    iBody->GetCells(dimension, cells), iOther->GetCells(dimension, others);
+    if (cells.Size() != others.Size()) return 1;
+  }
+  const std::unique_ptr<QORDynMassProperties3D> own(QORDynCreateMassProperties3D(QORTopData(), iBody)),
+      wanted(QORDynCreateMassProperties3D(QORTopData(), iOther));
+  const double growth = wanted->GetLength() / own->GetLength();
+  const bool isEven = std::abs(wanted->GetArea() / own->GetArea() / (growth * growth) - 1) < kSame;
+  return isEven && std::abs(growth - 1) > kSame ? growth : 1;
+}
+
+/// A body's image in a mirror or in another size, in a factory of its own.
+class Image {
  public:
-  explicit Mirrored(QORBody* iBody) : _body(iBody), _copies(kMirror, &_factory) {
+  Image(QORBody* iBody, const QORMathTransformation& iWay) : _body(iBody), _copies(iWay, &_factory) {
     _copies.Add(iBody);
     _copies.Run();
     for (QORFace* face : iBody->GetFaces()) _originals[_copies.ReadImage(face)] = face;
@@ -192,11 +208,13 @@ FaceMatches QORTopFacesMapInSimilarBodiesImpl::MatchFaces() {
 QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::FindImages() {
   const QORListPtrQORFace faces = _bodies[QORBody1]->GetFaces();
   const bool shareFaces = std::ranges::any_of(faces, [&](QORFace* face) { return _bodies[QORBody2]->Contains(face); });
+  if (const double growth = FindGrowth(_bodies[QORBody2], _bodies[QORBody1]); growth != 1)
+    if (std::optional<Images> images = FindImagesInSize(growth)) return *images;
   Report report = Compare(_bodies[QORBody2]);
-  std::optional<Mirrored> mirrored;
+  std::optional<Image> mirrored;
   const int fewer = std::min(faces.Size(), _bodies[QORBody2]->GetFaces().Size()), inPlace = CountInPlace(*report);
   if (!shareFaces && inPlace < fewer) {
-    mirrored.emplace(_bodies[QORBody2]);
+    mirrored.emplace(_bodies[QORBody2], kMirror);
     Report other = Compare(mirrored->GetBody());
     if (CountInPlace(*other) > inPlace)
       report = std::move(other);
@@ -225,6 +243,32 @@ QORTopFacesMapInSimilarBodiesImpl::Images QORTopFacesMapInSimilarBodiesImpl::Fin
     partner.Append(mirrored ? mirrored->GetOriginal((*image)[1]) : (*image)[1]->CastToFace());
     found.faces.Append(face, partner, {});
   }
+  return found;
+}
+
+/// The same part in inches lies on its image in mm, face by face, once both are as large: where parts are symmetric,
+/// their looks would not tell which face is which. None where some faces lie elsewhere.
+std::optional<QORTopFacesMapInSimilarBodiesImpl::Images> QORTopFacesMapInSimilarBodiesImpl::FindImagesInSize(
+    double iGrowth) {
+  const QORMathTransformation grow({{iGrowth, 0, 0}, {0, iGrowth, 0}, {0, 0, iGrowth}}, {});
+  const Image grown(_bodies[QORBody2], grow);
+  const Report report = Compare(grown.GetBody());
+  QORListPtrVUXVoidP groups, images;
+  report->GetSameGroups(groups, images);
+  Images found;
+  QORMathTransformation motion, back;
+  report->GetTransformation(motion);
+  grow.Invert(back);
+  found.motion = back * motion;
+  for (int i = 1; i <= groups.Size(); i++) {
+    const std::unique_ptr<QORListPtrQORCell> group(static_cast<QORListPtrQORCell*>(groups[i]));
+    const std::unique_ptr<QORListPtrQORCell> image(static_cast<QORListPtrQORCell*>(images[i]));
+    QORListPtrQORFace face, partner;
+    face.Append((*group)[1]->CastToFace());
+    partner.Append(grown.GetOriginal((*image)[1]));
+    found.faces.Append(face, partner, {});
+  }
+  if (groups.Size() < _bodies[QORBody1]->GetFaces().Size()) return {};
   return found;
 }
 

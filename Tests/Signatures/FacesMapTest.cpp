@@ -311,6 +311,23 @@ TEST(FacesMap, WarnsWhereBodiesHaveNoFrame) {
   EXPECT_STREQ(warning->GetKey(), "TopOpInFacesMapInSimilarBodies_ERR_9160");
 }
 
+// A box looks the same from six sides: which face is which shows only once both are as large.
+TEST(FacesMap, KnowsAPartInInches) {
+  QORGeoFactory factory;
+  const double inch = 25.4;
+  QORBody *box = Shapes::Box(&factory, 10, 20, 30), *large = Shapes::Box(&factory, 10 * inch, 20 * inch, 30 * inch);
+  const FacesMap map = MapFaces(box, large);
+  EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(map->GetWarning()));
+  for (const QORMathPoint& place :
+       {QORMathPoint(5, 10, 0), {5, 10, 30}, {5, 0, 15}, {5, 20, 15}, {0, 10, 15}, {10, 10, 15}}) {
+    const Partners found = PartnersOf(map, Shapes::FaceAt(box, place));
+    ASSERT_EQ(found.faces.size(), 1u);
+    EXPECT_EQ(found.type, 1);
+    EXPECT_NEAR(Measures::Area(found.faces[0]), inch * inch * Measures::Area(Shapes::FaceAt(box, place)),
+                1e-6 * inch * inch * 600);
+  }
+}
+
 TEST(FacesMap, TakesWhatItsCallerKnows) {
   // A cube looks the same from all sides: one known face turns it.
   QORGeoFactory factory;
