@@ -103,7 +103,16 @@ TEST_P(DraftCorners, ARoundRunsOutAtASharpEdge) {
   }
 }
 
-/// The same upside down, in a pocket of which matter is taken away.
+/// The round is the upper half of a bar that goes on below the block: its ends reach down farther than their corners.
+TEST_P(DraftCorners, ARoundRunsOutOverARoundUnderside) {
+  const double x = 12 + 8 * std::cos(kStopping), z = 2 + 8 * std::sin(kStopping);
+  std::vector<QORMathPoint> vertices{{12, 0, 10}, {12, 20, 10}};
+  if (IsByZones()) vertices.insert(vertices.end(), {{x, 0, z}, {x, 20, z}});  // for users the walls turn piece by piece
+  const Ledger ledger = ExpectVertices(RoundedBlock(8), vertices);
+  EXPECT_EQ(ledger.Count("no inclined surface closes the part"), 0) << ledger.told;
+}
+
+/// The first one upside down, in a pocket of which matter is taken away.
 TEST_P(DraftCorners, ARoundRunsOutInAPocket) {
   QORBody* const hollow = Shapes::Moved(&run.factory, RoundedBlock(3), {15, 10, 5}, {0, 1, 0}, QORPI);
   std::vector<QORMathPoint> vertices = CornersOfPlane(0);
