@@ -21,6 +21,8 @@ class Contacts {
   /// The context keeps what it learns of the border, for the cut.
   Contacts(const TopoDS_Face& iFace, double iTolerance, const Handle(IntTools_Context) & iContext);
   Kind Of(const TopoDS_Edge& iEdge) const;
+  /// To find that out, in milliseconds: near a spring each place has several turns to choose from.
+  double GetCost() const { return _on.Winds() ? .8 : .15; }
 
  private:
   struct Place {

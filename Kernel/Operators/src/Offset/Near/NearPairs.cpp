@@ -207,11 +207,12 @@ class NearPairs : public BOPDS_Iterator {
       if (myDS->ShapeInfo(face).HasSubShape(edge)) return Contacts::Along;
       const auto found = kinds.find({edge, face});
       if (found == kinds.end()) return Contacts::Apart;
-      constexpr double kContact = .15;  // milliseconds
-      if (!found->second) _effort += kContact;
-      if (!found->second)
-        found->second = faces.try_emplace(face, TopoDS::Face(myDS->Shape(face)), iTolerance, iContext)
-                            .first->second.Of(TopoDS::Edge(myDS->Shape(edge)));
+      if (!found->second) {
+        const Contacts& contacts =
+            faces.try_emplace(face, TopoDS::Face(myDS->Shape(face)), iTolerance, iContext).first->second;
+        _effort += contacts.GetCost();
+        found->second = contacts.Of(TopoDS::Edge(myDS->Shape(edge)));
+      }
       return *found->second;
     };
     const auto meetAlongBorders = [&](int one, int other) {

@@ -57,6 +57,7 @@ class Carrier {
   gp_Pnt2d Locate(const gp_Pnt& iPoint) const;  // the foot without a guess
   /// The nearest place on the face's own part of the surface.
   gp_Pnt2d Within(gp_Pnt2d iPlace) const;
+  bool Winds() const { return _winds; }  // several times, as a spring
   gp_Pnt2d Middle() const { return {0.5 * (_u0 + _u1), 0.5 * (_v0 + _v1)}; }
   gp_XY Size() const { return {_u1 - _u0, _v1 - _v0}; }  // of the face, in parameters
   gp_Pnt2d ToPeriod(gp_Pnt2d iPlace, gp_Pnt2d iNear) const;
