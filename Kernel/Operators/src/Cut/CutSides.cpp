@@ -20,6 +20,7 @@
 #include <TopoDS.hxx>
 #include <algorithm>
 #include <cmath>
+#include <optional>
 
 #include "Cut/CutEngine.h"
 #include "Cut/SharedWalls.h"
@@ -44,6 +45,12 @@ class Judge {
       _faces |= piece.shape.ShapeType() == TopAbs_FACE;
       TopExp::MapShapesAndUniqueAncestors(piece.shape, TopAbs_EDGE, TopAbs_FACE, _around);
     }
+    const QORShapes faces = CellsOf(iCutter, TopAbs_FACE);
+    gp_Vec normal;
+    if (_solid || faces.size() != 1) return;
+    const BRepAdaptor_Surface surface(TopoDS::Face(faces[0]), false);
+    if (surface.GetType() == GeomAbs_Plane && NormalAt(TopoDS::Face(faces[0]), {0, 0}, normal))
+      _plane = gp_Ax1(surface.Value(0, 0), normal);
   }
 
   bool IsOn(const TopoDS_Shape& iPiece) const {
@@ -184,6 +191,7 @@ class Judge {
       }
       return isOutside ? kOutside : 0;
     }
+    if (_plane) return gp_Vec(_plane->Location(), iPlace).Dot(_plane->Direction());
     BRepExtrema_DistShapeShape nearest(BRepBuilderAPI_MakeVertex(iPlace).Vertex(), _cutter);
     if (!nearest.IsDone() || nearest.NbSolution() == 0) return 0;
     double vote = 0;
@@ -194,9 +202,10 @@ class Judge {
         bool holds = face.IsSame(support);
         for (TopExp_Explorer part(face, support.ShapeType()); part.More() && !holds; part.Next())
           holds = part.Current().IsSame(support);
+        if (!holds) continue;
         gp_Vec normal;
         ShapeAnalysis_Surface surface(BRep_Tool::Surface(TopoDS::Face(face)));
-        if (holds && NormalAt(TopoDS::Face(face), surface.ValueOfUV(nearest.PointOnShape2(i), QORSamePlace), normal))
+        if (NormalAt(TopoDS::Face(face), surface.ValueOfUV(nearest.PointOnShape2(i), QORSamePlace), normal))
           vote = Stronger(vote, normal.Dot(towards));
       }
     }
@@ -205,7 +214,8 @@ class Judge {
 
   const TopoDS_Shape& _cutter;
   bool _solid, _walled, _faces = false;
-  Bnd_Box _reach;  // of a solid
+  Bnd_Box _reach;                // of a solid
+  std::optional<gp_Ax1> _plane;  // of a cutter that is one flat face: the height over it tells the side
   TopTools_IndexedMapOfShape _own, _contacts;
   TopTools_IndexedDataMapOfShapeListOfShape _around;  // edge → faces of the cutter
   Handle(IntTools_Context) _context = new IntTools_Context;

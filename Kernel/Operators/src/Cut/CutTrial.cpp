@@ -114,7 +114,8 @@ bool Engine::Trial::Intersect(const QORShapes& iArguments, double iTolerance, co
   filler->SetNonDestructive(true);
   filler->SetFuzzyValue(iTolerance);
   filler->SetUseOBB(true);
-  filler->SetRunParallel(true);
+  constexpr size_t kManyFaces = 12;  // for fewer, threads take longer to wake than they save
+  filler->SetRunParallel(CellsOf(Together(iArguments), TopAbs_FACE).size() > kManyFaces);
   filler->Perform(scope.Next(7));
   if (filler->HasErrors()) return false;
   RenewSharedEdges(*filler->PDS());
