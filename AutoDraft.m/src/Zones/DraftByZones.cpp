@@ -163,8 +163,7 @@ void QORAutoDraftBody::OnZonesBuilt(const Zones& iZones) {
   for (QORAutoBaseZone* zone : iZones) {
     const QORAutoDraftRibbon* const ribbon = RibbonOf(zone);
     if (!ribbon) continue;
-    const std::string text =
-        std::string("hangs from ") + ribbon->GetLineName() + QORAutoDraftHardZoneSubSectorUtilities(zone).Describe();
+    const std::string text = std::string("hangs from ") + ribbon->GetLineName() + ZoneMeetings(zone).Describe();
     for (QORFace* wall : ribbon->GetBorderFaces()) _task.context.GetLedger().AddZone(wall, text);
   }
 }
@@ -183,8 +182,7 @@ static QORListPtrQORFace FindInTheWay(const Zones& iZones, const Task& iTask) {
   for (QORAutoBaseZone* zone : iZones) {
     const QORAutoDraftRibbon* const ribbon = left.Size() ? RibbonOf(zone) : nullptr;
     if (!ribbon || !Hangs(*ribbon, iTask)) continue;
-    if (stays(*ribbon) || std::ranges::any_of(ribbon->GetBorderFaces(), isNamed) ||
-        QORAutoDraftHardZoneSubSectorUtilities(zone).MeetsAny(stays))
+    if (stays(*ribbon) || std::ranges::any_of(ribbon->GetBorderFaces(), isNamed) || ZoneMeetings(zone).MeetsAny(stays))
       for (QORFace* wall : ribbon->GetBorderFaces()) walls.AppendUnique(wall);
   }
   return walls;

@@ -77,7 +77,7 @@ static const char* DescribeOrder(const Piece& iPiece, const Piece::End& iEnd) {
   }
 }
 
-QORAutoDraftHardZoneSubSectorUtilities::QORAutoDraftHardZoneSubSectorUtilities(QORAutoBaseZone* iZone)
+ZoneMeetings::ZoneMeetings(QORAutoBaseZone* iZone)
     : _own(QORVUXCheck(iZone->GetAsLinearZone()->GetAsDraftLinearZone())->GetRibbon()) {
   QORListPtrQORAutoBaseZone corners;
   iZone->GetNeighbourZones(corners, false, false);
@@ -101,12 +101,11 @@ QORAutoDraftHardZoneSubSectorUtilities::QORAutoDraftHardZoneSubSectorUtilities(Q
   }
 }
 
-bool QORAutoDraftHardZoneSubSectorUtilities::MeetsAny(
-    const std::function<bool(const QORAutoDraftRibbon&)>& iIsSo) const {
+bool ZoneMeetings::MeetsAny(const std::function<bool(const QORAutoDraftRibbon&)>& iIsSo) const {
   return std::ranges::any_of(_meetings, [&](const Meeting& one) { return iIsSo(one.other); });
 }
 
-std::string QORAutoDraftHardZoneSubSectorUtilities::Describe() const {
+std::string ZoneMeetings::Describe() const {
   std::string text;
   const auto tell = [&](const std::ostringstream& more) {
     if (text.find(more.str()) == std::string::npos) text += more.str();

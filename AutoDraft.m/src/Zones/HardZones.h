@@ -34,9 +34,9 @@ class QORAutoDraftHardZone : public QORAutoBaseHardZone {
 };
 
 /// What a linear zone meets round its corners.
-class QORAutoDraftHardZoneSubSectorUtilities {
+class ZoneMeetings {
  public:
-  explicit QORAutoDraftHardZoneSubSectorUtilities(QORAutoBaseZone* iZone);
+  explicit ZoneMeetings(QORAutoBaseZone* iZone);
   /// Whether that is so for one of the ribbons there.
   bool MeetsAny(const std::function<bool(const QORAutoDraftRibbon&)>& iIsSo) const;
   /// For the ledger: each wall beside it, how they meet, and what is ordered there.

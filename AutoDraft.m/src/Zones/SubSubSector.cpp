@@ -61,13 +61,14 @@ void Piece::BuildFillFace(const Place& iOne, const Place& iOther, ConeEnvelope& 
 
 void Piece::BuildSkinPiece(const Place& iNeutral, const Place& iReflect, ConeEnvelope& ioEnvelope) const {
   const bool isAhead = iNeutral.tangent * (iReflect.point - iNeutral.point) > 0;
-  ioEnvelope.orders.skins.push_back(
-      {iNeutral.point, isAhead ? iNeutral.tangent : -iNeutral.tangent, RibbonAt(iNeutral).WidthToMeet(iReflect)});
+  ioEnvelope.orders.skins.push_back({iNeutral.point, isAhead ? iNeutral.tangent : -iNeutral.tangent,
+                                     CutsAt(GetEnd(1), ioEnvelope).FindFirstCrossing(iNeutral, iReflect)});
 }
 
 void Piece::ExtendReflectSurfaces(std::initializer_list<const Place*> iReflect, const Place& iOne, const Place& iOther,
                                   ConeEnvelope& ioEnvelope) const {
-  for (const Place* place : iReflect) CutByCutters(*place, RibbonAt(iOne).WidthToMeet(iOther), ioEnvelope, true);
+  QORAutoDraftHardZoneSubSectorUtilities cuts = CutsAt(GetEnd(1), ioEnvelope);
+  for (const Place* place : iReflect) cuts.CutPathAtCrossing(*place, cuts.FindFirstCrossing(iOne, iOther), true);
 }
 
 // ------------------------------------------------------------------ junctions
@@ -75,14 +76,14 @@ void Piece::ExtendReflectSurfaces(std::initializer_list<const Place*> iReflect, 
 /// A cone that a sharp edge can replace is not made at all. So also at a tip, where the edge of the round goes on
 /// outside of the cone.
 void Piece::ComputeRevolutionBody(End& ioOwn, const Place& iOther, ConeEnvelope& ioEnvelope) const {
-  const QORAutoDraftCutRibbon own(*_slope, *ioOwn.place, ioOwn.length);
+  QORAutoDraftHardZoneSubSectorUtilities cuts = CutsAt(ioOwn, ioEnvelope);
   const bool isAlone = ioOwn.kind == Gap;
-  ioOwn.keepsCone = !isAlone && !own.MeetsDownTo(iOther);
+  ioOwn.keepsCone = !isAlone && !cuts.SelectWire(*ioOwn.place, iOther);
   if (ioOwn.keepsCone)
     return ioEnvelope.orders.cones.push_back({ioOwn.place->point, {ioOwn.place->normal, iOther.normal}});
-  const double width = own.WidthToMeet(iOther);
-  CutByCutters(*ioOwn.place, width, ioEnvelope, isAlone);
-  if (!isAlone) CutByCutters(iOther, width, ioEnvelope);
+  const double width = cuts.FindFirstCrossing(*ioOwn.place, iOther);
+  cuts.CutPathAtCrossing(*ioOwn.place, width, isAlone);
+  if (!isAlone) cuts.CutPathAtCrossing(iOther, width);
 }
 
 /// The neutral line has been given up at its critical point. Below that the round overhangs the wall as far as the
@@ -123,7 +124,7 @@ void Piece::JoinWithNext(Piece& ioNext, ConeEnvelope& ioEnvelope) {
       BuildReflectReflectJunction(ioNext, ioEnvelope);
       break;
     case Flat:
-      for (const End* end : {&own, &other}) CutByCutters(*end->place, 0, ioEnvelope);
+      for (const End* end : {&own, &other}) CutsAt(*end, ioEnvelope).CutPathAtCrossing(*end->place, 0);
       break;
     default:
       break;
@@ -133,5 +134,6 @@ void Piece::JoinWithNext(Piece& ioNext, ConeEnvelope& ioEnvelope) {
 /// They cross within their own lengths, however sharp the corner is.
 void Piece::ConcaveMerge(const Piece& iNext, ConeEnvelope& ioEnvelope) const {
   if (GetEnd(1).kind != Concave) return;
-  for (const End* end : {&GetEnd(1), &iNext.GetEnd(-1)}) CutByCutters(*end->place, kSpare, ioEnvelope);
+  for (const End* end : {&GetEnd(1), &iNext.GetEnd(-1)})
+    CutsAt(*end, ioEnvelope).CutPathAtCrossing(*end->place, kSpare);
 }

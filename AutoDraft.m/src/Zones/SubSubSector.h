@@ -45,6 +45,33 @@ class QORAutoDraftCutRibbon {
   double _length;
 };
 
+/// Where the surfaces of a sub-sector end: each goes on from its line to the first one that it crosses, and the kernel
+/// cuts it there.
+class QORAutoDraftHardZoneSubSectorUtilities {
+ public:
+  using Place = QORAutoDraftCutRibbon::Place;
+  QORAutoDraftHardZoneSubSectorUtilities(const WallSlope& iSlope, double iLength, ConeEnvelope& ioEnvelope)
+      : _slope(iSlope), _length(iLength), _envelope(ioEnvelope) {}
+
+  /// Whether the next surface cuts one all the way down. Else something must lie between both.
+  bool SelectWire(const Place& iOwn, const Place& iNext) const {
+    return QORAutoDraftCutRibbon(_slope, iOwn, _length).MeetsDownTo(iNext);
+  }
+  /// How far one must go on for that, in widths of it at its lower end.
+  double FindFirstCrossing(const Place& iOwn, const Place& iNext) const {
+    return QORAutoDraftCutRibbon(_slope, iOwn, _length).WidthToMeet(iNext);
+  }
+  /// It goes on for so many widths. Alone: no other line ends there.
+  void CutPathAtCrossing(const Place& iOwn, double iWidth, bool iIsAlone = false) {
+    _envelope.orders.ends.push_back({iOwn.point, iOwn.normal, iWidth, iIsAlone});
+  }
+
+ private:
+  const WallSlope& _slope;
+  double _length;  // down which both must meet
+  ConeEnvelope& _envelope;
+};
+
 class QORAutoDraftHardZoneSubSubSector {
  public:
   enum Junction {
@@ -98,11 +125,9 @@ class QORAutoDraftHardZoneSubSubSector {
   void BuildSkinPiece(const Place& iNeutral, const Place& iReflect, ConeEnvelope& ioEnvelope) const;
   void ExtendReflectSurfaces(std::initializer_list<const Place*> iReflect, const Place& iOne, const Place& iOther,
                              ConeEnvelope& ioEnvelope) const;
-  /// The surface that ends at a place goes on for so many widths, and the kernel cuts it by those that it meets there.
-  static void CutByCutters(const Place& iEnd, double iWidth, ConeEnvelope& ioEnvelope, bool iIsAlone = false) {
-    ioEnvelope.orders.ends.push_back({iEnd.point, iEnd.normal, iWidth, iIsAlone});
+  QORAutoDraftHardZoneSubSectorUtilities CutsAt(const End& iEnd, ConeEnvelope& ioEnvelope) const {
+    return {*_slope, iEnd.length, ioEnvelope};
   }
-  QORAutoDraftCutRibbon RibbonAt(const Place& iEnd) const { return {*_slope, iEnd, GetEnd(1).length}; }
 
   const WallSlope* _slope;
   std::vector<const QORAutoDraftPolyLineSupportEdge*> _stretches;
