@@ -1,6 +1,7 @@
 // Chamfers between a wall and any other face: they keep their widths and lie between the inclined wall and that face.
 #include "Draft/DraftMemory.h"
 #include "Draft/DraftSurfaces.h"
+#include "Maths/Exactness.h"
 
 namespace drafts {
 
@@ -46,7 +47,7 @@ Sheet Surfaces::Bevelled(int iFace) const {
   mark.Add(*rim.guide, least, most);
   if (const KnownRound* const known = Recall<KnownRound>(mark)) return known->sheet;
   // Beyond its ends and sides it goes on: corners may lie there.
-  const double speed = std::max(rim.guide->DN(0.5 * (rim.first + rim.last), 1).Magnitude(), 1e-9);
+  const double speed = std::max(rim.guide->DN(0.5 * (rim.first + rim.last), 1).Magnitude(), QORNoLength);
   const double more = std::min(0.1 * (rim.last - rim.first), (width + solid.distance) / speed);
   const double half = 0.5 * (rim.first + rim.last), turn = rim.guide->IsPeriodic() ? 0.49 * rim.guide->Period() : 1e100;
   const double start = std::max(least - more, half - turn), end = std::min(most + more, half + turn);

@@ -6,6 +6,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Draft/DraftPlacing.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Settle/OffsetCorners.h"
 #include "Offset/Settle/OffsetVanish.h"
@@ -93,7 +94,7 @@ std::optional<Placing::Miss> Placing::Slide(int iVertex, int iAlong, double iRun
   GoAlong(*edge.guide, place, oPlace, along);
   const double speed = along.Magnitude(), length = edge.last - edge.first;
   const auto isThere = [&] {
-    return std::ranges::all_of(ioOn, [&](Probe& probe) { return std::abs(probe(oPlace, normal)) < 1e-7; });
+    return std::ranges::all_of(ioOn, [&](Probe& probe) { return std::abs(probe(oPlace, normal)) < QORSamePlace; });
   };
   if (speed < 1e-12) {  // at a corner that may be the right place already
     if (isThere()) return {};

@@ -28,7 +28,7 @@ class Slid {
     const gp_Ax3 before = isPlane ? old.Plane().Position() : old.Cylinder().Position();
     const gp_Ax3 after = isPlane ? now.Plane().Position() : now.Cylinder().Position();
     if (!before.Direction().IsParallel(after.Direction(), 1e-9)) return {};
-    if (!isPlane && std::abs(old.Cylinder().Radius() - now.Cylinder().Radius()) > 1e-9) return {};
+    if (!isPlane && std::abs(old.Cylinder().Radius() - now.Cylinder().Radius()) > QORNoLength) return {};
     return Slid(gp_Vec(before.Location(), after.Location()), before.Direction(), old.GetType());
   }
   /// Of all that it may have done, what comes nearest to a given way.
@@ -139,7 +139,7 @@ Sheet Surfaces::RolledAnew(int iRound) {
   gp_Pnt middle;
   gp_Vec tangent, bend;
   rim.guide->D2(0.5 * (rim.first + rim.last), middle, tangent, bend);
-  const double curvature = tangent.Crossed(bend).Magnitude() / std::pow(std::max(speed, 1e-9), 3);
+  const double curvature = tangent.Crossed(bend).Magnitude() / std::pow(std::max(speed, QORNoLength), 3);
   double reach = 0;  // of the face beyond the ends of that border
   for (const offsets::Loop& loop : solid.faces[iRound].loops)
     for (const offsets::Use& use : loop) {

@@ -394,7 +394,7 @@ offsets::Built Model::Build() {
       solid.vertices[v].made = TopoDS::Vertex(old.Oriented(TopAbs_FORWARD));
     else  // edges that met badly still do
       make.MakeVertex(solid.vertices[v].made, solid.vertices[v].to,
-                      isOld ? BRep_Tool::Tolerance(TopoDS::Vertex(old)) : 1e-7);
+                      isOld ? BRep_Tool::Tolerance(TopoDS::Vertex(old)) : QORSamePlace);
   }
   for (size_t e = 0; e < solid.edges.size(); e++)
     if (solid.edges[e].alive) BuildOwnEdge(e);

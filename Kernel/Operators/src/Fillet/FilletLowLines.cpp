@@ -19,6 +19,7 @@
 #include "Fillet/Rewrite/FilletLow.h"
 #include "Fillet/Rewrite/FilletLowStrips.h"
 #include "Fillet/Skin/FilletLines.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -191,7 +192,7 @@ class Drawing {
   // Of the strip at a place of its border.
   double BallAt(int strip, const gp_XY& place, const gp_Vec& in) const {
     const Support support = SupportOf(_work.GetSkin().GetFace(strip));
-    GeomLProp_SLProps bends(support.surface, place.X(), place.Y(), 2, 1e-9);
+    GeomLProp_SLProps bends(support.surface, place.X(), place.Y(), 2, QORNoLength);
     if (!bends.IsCurvatureDefined()) return 0;
     const double most =
         std::abs(bends.MaxCurvature()) > std::abs(bends.MinCurvature()) ? bends.MaxCurvature() : bends.MinCurvature();

@@ -289,7 +289,7 @@ class RibbonBuilder {
         for (const Border& border : wall.borders)
           if (const auto beside = _extents.find(border.beyond);
               (border.smooth || _walls.Hangs()) && beside != _extents.end())
-            if (Extent& extent = _extents[wall.face]; beside->second.bottom < extent.bottom - 1e-9) {
+            if (Extent& extent = _extents[wall.face]; beside->second.bottom < extent.bottom - QORNoLength) {
               extent.bottom = beside->second.bottom;
               extent.reach = extent.width = iWalls.ReachAt(wall, extent.bottom);
               changed = true;

@@ -33,12 +33,12 @@ Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iTop, const std::ve
   for (int i = 1; i <= count; i++) {
     rows[0]->SetValue(i, iTop[size_t(i) - 1]), rows[1]->SetValue(i, iBottom[size_t(i) - 1]);
     const double step = i > 1 ? iTop[size_t(i) - 1].Distance(iTop[size_t(i) - 2]) : 0;
-    if (i > 1 && step < 1e-7) throw Standard_Failure("The wall stands still along its neutral line");
+    if (i > 1 && step < QORSamePlace) throw Standard_Failure("The wall stands still along its neutral line");
     ways->SetValue(i, i > 1 ? ways->Value(i - 1) + step : 0);
   }
   Handle(Geom_BSplineCurve) curves[2];
   for (int row : {0, 1}) {
-    GeomAPI_Interpolate interpolation(rows[row], ways, false, 1e-9);
+    GeomAPI_Interpolate interpolation(rows[row], ways, false, QORNoLength);
     interpolation.Perform();
     if (!interpolation.IsDone()) throw Standard_Failure("No ribbon follows this wall");
     curves[row] = interpolation.Curve();

@@ -93,7 +93,7 @@ double OldShape::RadiusOf(int iFace) const {
   if (surface.GetType() == GeomAbs_Torus) known = surface.Torus().MinorRadius();
   const gp_Pnt middle = MiddleOf(solid.faces[iFace].old);
   const gp_Pnt2d place = _old[iFace]->Locate(middle);
-  GeomLProp_SLProps bend(_old[iFace]->surface, place.X(), place.Y(), 2, 1e-7);
+  GeomLProp_SLProps bend(_old[iFace]->surface, place.X(), place.Y(), 2, QORSamePlace);
   if (!bend.IsCurvatureDefined()) return 0;
   double best = 0;
   for (const double curvature : {bend.MaxCurvature(), bend.MinCurvature()}) {

@@ -24,7 +24,7 @@ Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::ve
   for (int i = 0; i < n; i++)
     low->SetValue(i + 1, iLow[i * iStep]), high->SetValue(i + 1, iHigh[i * iStep]),
         places->SetValue(i + 1, iPlaces[i * iStep]);
-  GeomAPI_Interpolate first(low, places, false, 1e-9), second(high, places, false, 1e-9);
+  GeomAPI_Interpolate first(low, places, false, QORNoLength), second(high, places, false, QORNoLength);
   first.Perform(), second.Perform();
   if (!first.IsDone() || !second.IsDone()) throw Standard_Failure("no curve through the border of a wall");
   const Handle(Geom_BSplineCurve) a = first.Curve(), b = second.Curve();

@@ -13,6 +13,7 @@
 #include "Base/Run.h"
 #include "Draft/Read/DraftRead.h"
 #include "Ground/SurfaceRecognition.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Model/OffsetBefore.h"
 #include "Offset/Model/OffsetTopology.h"
@@ -260,7 +261,7 @@ void Reader::FindFreeRounds() {
     const int level = FindLevelBorder(round, e);
     if (level < 0) return;
     const gp_Pnt2d place = _old[round]->Locate(middle);
-    GeomLProp_SLProps bend(_old[round]->surface, place.X(), place.Y(), 2, 1e-7);
+    GeomLProp_SLProps bend(_old[round]->surface, place.X(), place.Y(), 2, QORSamePlace);
     if (!bend.IsCurvatureDefined()) return;
     double curvature = bend.MaxCurvature();
     if (!bend.IsUmbilic()) {

@@ -81,7 +81,7 @@ gp_Vec Roles::NormalAlong(int iEdge, double iPlace, int iWall) const {
   gp_Vec way;
   solid.edges[iEdge].guide->D1(iPlace, place, way);
   const gp_Vec level = Level(way);
-  const double back = -_sin * (way * _up) / std::max(level.Magnitude(), 1e-12);
+  const double back = -_sin * (way * _up) / std::max(level.Magnitude(), QORNoDirection);
   if (std::abs(back) > MostAside(iWall)) return {};
   const gp_Vec along = level.Normalized();
   gp_Vec across = _up.Crossed(along);

@@ -9,6 +9,7 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 
@@ -60,7 +61,7 @@ Guide::Guide(const Chain& iChain) {
   for (size_t i = iChain.closed ? 0 : 1; i < count; i++) {
     const size_t before = (i + count - 1) % count;
     const gp_Vec in = TangentAt(iChain.edges[before], true), out = TangentAt(iChain.edges[i], false);
-    if (in.Magnitude() < 1e-12 || out.Magnitude() < 1e-12) continue;
+    if (in.Magnitude() < QORNoDirection || out.Magnitude() < QORNoDirection) continue;
     const gp_Vec middle = (in.Normalized() + out.Normalized()) / 2;
     pieces[before].bends[1] = middle - in.Normalized();
     pieces[i].bends[0] = middle - out.Normalized();
@@ -96,7 +97,7 @@ void Guide::At(double iPlace, gp_Pnt& oPoint, gp_Dir& oAlong) const {
   if (piece.isReversed) way = size - way;
   gp_Vec along;
   piece.curve.D1(piece.lengths->ParameterAt(way), oPoint, along);
-  if (along.Magnitude() < 1e-12) throw Failure("an edge without direction");
+  if (along.Magnitude() < QORNoDirection) throw Failure("an edge without direction");
   oAlong = gp_Dir((piece.isReversed ? along.Reversed() : along).Normalized() + bend);
   oPoint.Translate(gp_Vec(oAlong) * (place - inside));
 }

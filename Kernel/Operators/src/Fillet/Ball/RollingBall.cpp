@@ -7,6 +7,7 @@
 #include <gp_Vec.hxx>
 
 #include "Fillet/Ball/FilletSurface.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 
 namespace fillets {
@@ -180,7 +181,7 @@ bool LeaningBall::Settle(const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& io
     if (!Lift(_support, uv, _lift, lifted)) return false;
     _edge->D2(at, on, way, bend);
     const double speed = way.Magnitude();
-    if (!(speed > 1e-12)) return false;
+    if (!(speed > QORNoDirection)) return false;
     const gp_Vec arm(on, lifted.point), off(iPoint, lifted.point);
     std::array<double, 3> right{-off.Dot(along), -arm.Dot(way) / speed,
                                 (size * size - arm.SquareMagnitude()) / (2 * size)};

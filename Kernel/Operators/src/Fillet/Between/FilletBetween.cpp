@@ -25,6 +25,7 @@
 #include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Skin/FilletSurgery.h"
 #include "Ground/ArcLength.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -39,7 +40,7 @@ struct Place {
 };
 
 struct Ground {
-  explicit Ground(const TopoDS_Face& iFace) : face(iFace), support(SupportOf(iFace)), inside(iFace, 1e-7) {}
+  explicit Ground(const TopoDS_Face& iFace) : face(iFace), support(SupportOf(iFace)), inside(iFace, QORSamePlace) {}
   bool Has(const gp_XY& uv) const { return inside.Perform(gp_Pnt2d(uv)) != TopAbs_OUT; }
   gp_XY FootOf(const gp_Pnt& point) const {
     if (const auto plane = Handle(Geom_Plane)::DownCast(support.surface); !plane.IsNull()) {
@@ -252,7 +253,7 @@ class Roll {
 
   static void Face(size_t first, const Place& place, size_t second, const Place& facing, Guess& best) {
     const gp_Vec way(place.point, facing.point);
-    if (way.Magnitude() >= best.worth || way.Magnitude() < 1e-9) return;
+    if (way.Magnitude() >= best.worth || way.Magnitude() < QORNoLength) return;
     const int side = place.normal.Dot(way) > 0 ? 1 : -1, other = facing.normal.Dot(way) < 0 ? 1 : -1;
     best = {way.Magnitude(), {first, second}, {side, other}, {place.point.Translated(way / 2), {}}, {}};
     best.section.touch[0] = {place.uv, place.point, place.normal},
@@ -317,7 +318,7 @@ class Roll {
       for (int i : {0, 1}) Pass(next, i, target, along);
       if (IsNewlyOut(now, next)) FindBetween(now, along, length, next);
       const gp_Vec way(now.section.centre, next.section.centre);
-      if (way.Magnitude() < 1e-9) return;
+      if (way.Magnitude() < QORNoLength) return;
       // Round tight bends in smaller steps, so that the guide follows.
       if (way.Normalized().Dot(along) < kLeastAhead && length > 1e-2 * _size) {
         length /= 2;
@@ -730,7 +731,7 @@ double HeightOver(const Limit& limit, const gp_Pnt& point) {
   double height = 1e300;
   for (TopExp_Explorer it(limit.shell, TopAbs_FACE); it.More(); it.Next()) {
     const Support support = SupportOf(TopoDS::Face(it.Current()));
-    const gp_Pnt2d foot = ShapeAnalysis_Surface(support.surface).ValueOfUV(point, 1e-9);
+    const gp_Pnt2d foot = ShapeAnalysis_Surface(support.surface).ValueOfUV(point, QORNoLength);
     const skins::Frame frame = skins::FrameAt(support.surface, foot);
     const double own = gp_Vec(frame.point, point).Dot(frame.normal) * support.outward * limit.side;
     if (std::abs(own) < std::abs(height)) height = own;

@@ -16,6 +16,7 @@
 #include <vector>
 
 #include "Fillet/Skin/FilletLines.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -56,7 +57,7 @@ void Hold(const TopoDS_Edge& iEdge, const TopoDS_Face& iFace, const Rail& iRail,
   double stray = 0;
   for (double share = 1. / 1024; share < 1; share *= 2)  // it begins at the corner
     stray = std::max(stray, strayAt(iAtEnd ? 1 - share : share));
-  if (stray < 1e-9) return;
+  if (stray < QORNoLength) return;
   for (int i = 0; i <= kPieces; i++) stray = std::max(stray, strayAt(double(i) / kPieces));
   gp_Pnt point;
   gp_Vec u, v;

@@ -15,6 +15,7 @@
 #include "Fillet/Corner/FilletPatchBorder.h"
 #include "Fillet/Skin/FilletLines.h"
 #include "Ground/ArcLength.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -120,7 +121,8 @@ class Ring {
     _surgery.Trim(passed.edge, passed.vertex, at, corner);
     Spoke& spoke = _spokes[passed.spoke];
     spoke.corners = {corner, corner};
-    spoke.arrives = spoke.leaves = before.Distance(after) > 1e-7 ? gp_Vec(before, after).Normalized() : gp_Vec();
+    spoke.arrives = spoke.leaves =
+        before.Distance(after) > QORSamePlace ? gp_Vec(before, after).Normalized() : gp_Vec();
   }
 
   const Skin& _skin;

@@ -12,6 +12,7 @@
 #include "Fillet/Skin/FilletSound.h"
 #include "Fillet/Skin/FilletSurgery.h"
 #include "Fillet/Strip/FilletStripOver.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -302,7 +303,7 @@ class Builder {
       uv = foot.XY();
       const skins::Frame frame = skins::FrameAt(surface, foot);
       const double off = gp_Vec(on, frame.point).Dot(frame.normal), slope = along.Dot(frame.normal);
-      if (std::abs(off) < 1e-9) return {place, uv};
+      if (std::abs(off) < QORNoLength) return {place, uv};
       if (!(std::abs(slope) > 1e-3)) break;
       place += off / slope;
     }

@@ -11,6 +11,7 @@
 #include "Fillet/Skin/FilletLines.h"
 #include "Fillet/Skin/FilletSurgery.h"
 #include "Fillet/Work/FilletWork.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 
@@ -200,7 +201,7 @@ class Remover {
       gp_Vec normal;
       const gp_Pnt point = line.At(at);
       const double off = Off(point, beside, normal);
-      if (std::abs(off) < 1e-9) return point;
+      if (std::abs(off) < QORNoLength) return point;
       const double slope = gp_Vec(point, line.At(at + step)).Dot(normal) / step;
       if (!(std::abs(slope) > 1e-9)) break;
       at -= off / slope;
@@ -224,7 +225,7 @@ class Remover {
           right[k] -= normal.Coord(k + 1) * off;
         }
       }
-      if (most < 1e-9) break;
+      if (most < QORNoLength) break;
       if (!SolveLinear(rows, right)) throw Refusal("these faces do not meet");
       const gp_Vec step(right[0], right[1], right[2]);
       point.Translate(step);

@@ -10,6 +10,7 @@
 #include "Base/OcctGuard.h"
 #include "Fillet/Ball/FilletPatch.h"
 #include "Fillet/Skin/FilletSurgery.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -372,7 +373,7 @@ class Builder {
         at.second = foot.XY();
         const skins::Frame frame = skins::FrameAt(surface, foot);
         const double off = gp_Vec(on, frame.point).Dot(frame.normal), slope = along.Dot(frame.normal);
-        if (std::abs(off) < 1e-9) return at;
+        if (std::abs(off) < QORNoLength) return at;
         if (!(std::abs(slope) > 1e-3)) break;
         at.first += off / slope;
         if (at.first < _patches[next.wall]->GetFrom() || at.first > _patches[next.wall]->GetTo()) break;
@@ -606,7 +607,7 @@ bool HasRoom(const Skin& iSkin, const LowWall& iWall, double iRadius, bool iBelo
     gp_Pnt point;
     gp_Vec u, v;
     supports[0].surface->D1(touch.uv.X(), touch.uv.Y(), point, u, v);
-    const gp_XY room(reach / std::max(u.Magnitude(), 1e-9), reach / std::max(v.Magnitude(), 1e-9));
+    const gp_XY room(reach / std::max(u.Magnitude(), QORNoLength), reach / std::max(v.Magnitude(), QORNoLength));
     Bnd_Box2d near;
     near.Add(gp_Pnt2d(touch.uv - room));
     near.Add(gp_Pnt2d(touch.uv + room));

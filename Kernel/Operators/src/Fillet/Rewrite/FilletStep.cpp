@@ -7,12 +7,13 @@
 
 #include "Fillet/Skin/FilletLines.h"
 #include "Ground/ArcLength.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
 
 gp_XY FootOn(const Support& support, const gp_Pnt& point) {
-  return ShapeAnalysis_Surface(support.surface).ValueOfUV(point, 1e-9).XY();
+  return ShapeAnalysis_Surface(support.surface).ValueOfUV(point, QORNoLength).XY();
 }
 
 }  // namespace

@@ -9,6 +9,7 @@
 #include <cmath>
 
 #include "Ground/SurfaceWalk.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -20,7 +21,7 @@ TopoDS_Edge FindNext(const Skin& skin, const TopoDS_Edge& edge, const TopoDS_Ver
     const bool leaves = StartOf(candidate).IsSame(joint);
     const TopoDS_Edge next = TopoDS::Edge(candidate.Oriented(leaves ? TopAbs_FORWARD : TopAbs_REVERSED));
     const gp_Vec on = TangentAt(next, false);
-    if (way.Magnitude() < 1e-12 || on.Magnitude() < 1e-12 || way.Angle(on) > 2 * kSmooth) continue;
+    if (way.Magnitude() < QORNoDirection || on.Magnitude() < QORNoDirection || way.Angle(on) > 2 * kSmooth) continue;
     if (skin.SignOf(next) != skin.SignOf(edge)) continue;
     const std::array<int, 2> sides = SidesOf(skin, edge), beyond = SidesOf(skin, next);
     const auto passes = [&](int side) {

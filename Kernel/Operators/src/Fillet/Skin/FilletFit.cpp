@@ -14,6 +14,7 @@
 #include "Fillet/Ball/FilletGuide.h"
 #include "Fillet/Ball/FilletSpline.h"
 #include "Fillet/Ball/FilletSurface.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -39,7 +40,7 @@ void Reach(const TopoDS_Vertex& vertex, const Row& end) {
   const double gap = BRep_Tool::Pnt(vertex).Distance({end[0], end[1], end[2]});
   if (gap > std::max(2 * skins::kResolution, BRep_Tool::Tolerance(vertex)))
     throw Failure("a corner lies off its edges");
-  BRep_Builder().UpdateVertex(vertex, 1.1 * gap + 1e-7);
+  BRep_Builder().UpdateVertex(vertex, 1.1 * gap + QORSamePlace);
 }
 
 // The curves of an edge through the places that are known so far.
@@ -73,7 +74,7 @@ class Curves {
     bool isStraight = true;
     for (size_t i = 1; i + 1 < _rows.size() && isStraight; i++) {
       const double share = (_knots[i] - _knots.front()) / (_knots.back() - _knots.front());
-      isStraight = (start * (1 - share) + end * share - placeAt(i)).Modulus() < 1e-9;
+      isStraight = (start * (1 - share) + end * share - placeAt(i)).Modulus() < QORNoLength;
     }
     if (isStraight) return skins::CurveInPlane({start, end}, {_knots.front(), _knots.back()});
     TColgp_Array1OfPnt2d poles(1, int(_spline.CountPoles()));
@@ -96,7 +97,7 @@ class Curves {
     if (!oExact) oExact = skins::AsCircle(samples);
     oKnots = std::move(samples.parameters);
     for (size_t i = 1; i < rows.size() && !oExact; i++)
-      oKnots[i] = oKnots[i - 1] + std::max(1e-9, samples.points[i].Distance(samples.points[i - 1]));
+      oKnots[i] = oKnots[i - 1] + std::max(QORNoLength, samples.points[i].Distance(samples.points[i - 1]));
     return {oKnots, std::move(numbers)};
   }
 
@@ -147,7 +148,7 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
     }
     const double most = std::ranges::max(off);
     if (most > skins::kResolution) throw Failure(kLeaves);
-    const double tolerance = std::max(1e-7, kMargin * most);
+    const double tolerance = std::max(QORSamePlace, kMargin * most);
     BRep_Builder builder;
     TopoDS_Edge edge;
     builder.MakeEdge(edge, curves.InSpace(), tolerance);

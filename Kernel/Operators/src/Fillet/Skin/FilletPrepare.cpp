@@ -33,6 +33,7 @@
 #include "Ground/EdgeFitting.h"
 #include "Ground/GeometryBytes.h"
 #include "Ground/SurfaceWalk.h"
+#include "Maths/Exactness.h"
 #include "Topology/FlatWire.h"
 #include "Topology/Soundness.h"
 
@@ -215,7 +216,7 @@ struct Seam {
       return skins::FrameAt(supports[i].surface, gp_Pnt2d(borders[i].At(at))).normal;
     };
     const gp_Vec way = normalOn(0) ^ normalOn(1);
-    if (along.Magnitude() < 1e-12 || way.Magnitude() < kFlat) return 0;
+    if (along.Magnitude() < QORNoDirection || way.Magnitude() < kFlat) return 0;
     const double angle = way.Angle(along);
     return std::min(angle, M_PI - angle);
   }

@@ -24,6 +24,7 @@
 #include "Ground/EdgeLeaf.h"
 #include "Ground/GeometryBytes.h"
 #include "Ground/SurfaceWalk.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -331,10 +332,10 @@ bool Skin::Inside::LeavesOut(const gp_Pnt2d& iPlace) {
     return *isWithin == *isHole;
   const auto [known, isNew] = places.try_emplace({iPlace.X(), iPlace.Y()});
   if (!isNew) return known->second;
-  if (!classifier) classifier = std::make_unique<BRepTopAdaptor_FClass2d>(face, 1e-7);
+  if (!classifier) classifier = std::make_unique<BRepTopAdaptor_FClass2d>(face, QORSamePlace);
   // It takes borders for polygons. The exact answer needs a hundred times as long.
   return known->second = classifier->Perform(iPlace) == TopAbs_OUT &&
-                         BRepClass_FaceClassifier(face, iPlace, 1e-7).State() == TopAbs_OUT;
+                         BRepClass_FaceClassifier(face, iPlace, QORSamePlace).State() == TopAbs_OUT;
 }
 
 bool Skin::IsOutside(const TopoDS_Face& iFace, const gp_Pnt2d& iPlace) const {
@@ -420,7 +421,7 @@ TopoDS_Shape Skin::GetShape() const {
 
 double TurnAt(const TopoDS_Edge& iEdge, const TopoDS_Face& iFirst, const TopoDS_Face& iSecond, double iShare) {
   const Rim first = RimAt(iEdge, iFirst, iShare), second = RimAt(iEdge, iSecond, iShare);
-  if (first.normal.Magnitude() < 1e-12 || second.normal.Magnitude() < 1e-12) return 0;
+  if (first.normal.Magnitude() < QORNoDirection || second.normal.Magnitude() < QORNoDirection) return 0;
   const double turn = first.normal.Angle(second.normal);
   // Where they turn back on each other, the last digits of their normals would decide whether there is matter between
   // them or a crevice. How they bend away from each other tells it.

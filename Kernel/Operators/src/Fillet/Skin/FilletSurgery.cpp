@@ -13,6 +13,7 @@
 #include <functional>
 
 #include "Base/OcctGuard.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -331,7 +332,7 @@ TopoDS_Face Surgery::FaceWithin(const Handle(Geom_Surface) & iSurface, bool iRev
       edges.push_back(TopoDS::Edge(use.edge.Oriented(use.forward != iReversed ? TopAbs_FORWARD : TopAbs_REVERSED)));
   BRep_Builder builder;
   TopoDS_Face face;
-  builder.MakeFace(face, iSurface, 1e-7);
+  builder.MakeFace(face, iSurface, QORSamePlace);
   for (const TopoDS_Wire& wire : LoopsOf(edges)) builder.Add(face, wire);
   return TopoDS::Face(face.Oriented(iReversed ? TopAbs_REVERSED : TopAbs_FORWARD));
 }

@@ -5,6 +5,7 @@
 #include "Base/OcctGuard.h"
 #include "Fillet/Strip/FilletStripOver.h"
 #include "Fillet/Strip/FilletWay.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 
@@ -61,7 +62,7 @@ void Way::BeginInside() {
 bool Way::Blocks(int face, const gp_XY& near, const Section& section, size_t side) const {
   const Support& support = _around.Long(face);
   const gp_Pnt2d foot = skins::FootOf(section.touch[side].point, support.surface, gp_Pnt2d(near));
-  return skins::PointAt(support.surface, foot).Distance(section.centre) < std::abs(_lift) + 1e-7;
+  return skins::PointAt(support.surface, foot).Distance(section.centre) < std::abs(_lift) + QORSamePlace;
 }
 
 // Where a ball touches a smooth edge at the border of a face that it rolls on.

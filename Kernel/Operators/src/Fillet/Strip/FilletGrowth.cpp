@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Fillet/Strip/FilletWay.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -21,7 +22,7 @@ void Way::ReadRadii(const StripPlan& plan) {
     for (const bool atEnd : {false, true}) _endLifts[atEnd] = Fades(atEnd) ? std::copysign(kPoint, _lift) : _lift;
     return;
   }
-  const auto isSame = [&](double radius) { return std::abs(radius - plan.radii.front()) < 1e-9; };
+  const auto isSame = [&](double radius) { return std::abs(radius - plan.radii.front()) < QORNoLength; };
   const bool hasEnds = !_chain.closed && plan.ends != std::array<double, 2>{};
   if (plan.radii.empty() || (std::ranges::all_of(plan.radii, isSame) && !hasEnds && plan.profiles.empty())) return;
   // The chain of a ring may begin elsewhere here.
@@ -73,7 +74,7 @@ void Way::FindChanges() {
     }
     for (const bool atEnd : {false, true}) {
       const double own = _lifts[edge], other = LiftAtJoint(edge + atEnd), step = std::abs(own - other);
-      if (step < 1e-9) continue;
+      if (step < QORNoLength) continue;
       // At an open end the ball first passes the corner.
       const bool isOpen = !_chain.closed && edge + atEnd == (atEnd ? _lifts.size() : 0);
       if (isOpen && Fades(atEnd)) {
@@ -154,7 +155,8 @@ void Way::ReadLift(Stretch& ioStretch) const {
   while (edge > 0 && _guide.GetJoint(edge) > middle) edge--;
   ioStretch.lift = _lifts[edge];
   for (const RadiusChange& change : _changes) {
-    if (change.from < _guide.GetJoint(edge) - 1e-9 || change.to > _guide.GetJoint(edge + 1) + 1e-9) continue;
+    if (change.from < _guide.GetJoint(edge) - QORNoLength || change.to > _guide.GetJoint(edge + 1) + QORNoLength)
+      continue;
     const bool isAtStart = change.lift[1] == _lifts[edge];
     if (middle > change.from && middle < change.to)
       changeBy(change), ioStretch.lift = change.lift[0];

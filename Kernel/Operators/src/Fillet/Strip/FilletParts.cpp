@@ -8,6 +8,7 @@
 #include <optional>
 
 #include "Fillet/Skin/FilletLines.h"
+#include "Maths/Exactness.h"
 #include "Operators/Rules/FaceRoom.h"
 
 namespace fillets {
@@ -122,7 +123,7 @@ bool IsTight(const Skin& iSkin, const TopoDS_Edge& iEdge, double iRadius) {
     gp_Pnt point;
     gp_Vec along, bend;
     curve.D2(at, point, along, bend);
-    if (along.Magnitude() < 1e-12 || cosine < -0.99) return false;
+    if (along.Magnitude() < QORNoDirection || cosine < -0.99) return false;
     const gp_Vec out = (bend - along * (bend.Dot(along) / along.SquareMagnitude())) / along.SquareMagnitude();
     return out.Dot(normals * (lift / (1 + cosine))) > 1 + kTurn;
   });

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "Fillet/Strip/FilletWay.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -27,7 +28,7 @@ Guide LineThrough(const std::vector<Section>& sections, const Roller& ball) {
       const gp_Vec way(some[i - 1].centre, some[i].centre);
       Section middle = some[i - 1];
       for (size_t side : {0, 1}) middle.touch[side].uv = (middle.touch[side].uv + some[i].touch[side].uv) / 2;
-      if (way.Magnitude() < 1e-12 || !ball.Settle(middle.centre.Translated(way / 2), way, middle))
+      if (way.Magnitude() < QORNoDirection || !ball.Settle(middle.centre.Translated(way / 2), way, middle))
         throw Failure("a ball of this radius cannot roll on here");
       some.insert(some.begin() + long(i), middle);
     }

@@ -20,6 +20,7 @@
 #include <set>
 
 #include "Base/ParallelFor.h"
+#include "Maths/Exactness.h"
 
 namespace middles {
 
@@ -30,7 +31,7 @@ bool LooksAway(const TopoDS_Face& iMiddle, const TopoDS_Face& iSide) {
   const BRepGProp_Face middle(iMiddle);
   double low, high, from, to;
   middle.Bounds(low, high, from, to);
-  const BRepTopAdaptor_FClass2d border(iMiddle, 1e-7);
+  const BRepTopAdaptor_FClass2d border(iMiddle, QORSamePlace);
   gp_Pnt point;
   gp_Vec normal;
   // Off the middle first: there many faces have a hole.

@@ -24,6 +24,7 @@
 #include <set>
 
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 
 namespace middles {
 
@@ -160,7 +161,7 @@ bool BoardPlan::PlaceCells(const walls::Pairing& iPairing) {
     GProp_GProps area;
     BRepGProp::SurfaceProperties(cells(c + 1), area);
     _areas.push_back(std::abs(area.Mass()));
-    _widths.push_back(2 * _areas.back() / std::max(cutting::LengthOf(cells(c + 1)), 1e-12));
+    _widths.push_back(2 * _areas.back() / std::max(cutting::LengthOf(cells(c + 1)), QORNoDirection));
   }
   for (int i = 1; i <= edges.Extent(); i++) _lengths.push_back(cutting::LengthOf(edges(i)));
   return true;

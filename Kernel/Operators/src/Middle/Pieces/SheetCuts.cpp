@@ -32,6 +32,7 @@
 #include <map>
 
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Middle/Pieces/Extent.h"
 #include "Offset/Near/NearPairs.h"
 #include "Walls/SurfaceFoot.h"
@@ -160,7 +161,7 @@ class OpenFace {
     gp_Vec2d way;
     on.way->D1(iEnd.isFirst ? on.first : on.last, start, way);
     const TopoDS_Vertex vertex = iEnd.isFirst ? TopExp::FirstVertex(on.edge) : TopExp::LastVertex(on.edge);
-    if (way.Magnitude() > 1e-12) AddWay(vertex, start, iEnd.isFirst ? -way : way);
+    if (way.Magnitude() > QORNoDirection) AddWay(vertex, start, iEnd.isFirst ? -way : way);
   }
 
   /// An edge that joins a hole to another border divides the face with a second way, from the far side of the hole.

@@ -23,6 +23,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Middle/Pieces/Extent.h"
 #include "Middle/Pieces/SheetCuts.h"
 #include "Offset/Near/NearPairs.h"
@@ -115,7 +116,7 @@ Line LineOf(const TopoDS_Edge& iEdge, const walls::SurfaceFoot& iSurface) {
   }
   const gp_XY way = places.back() - places.front();
   const double length = way.Modulus();
-  if (length < 1e-9) return {};
+  if (length < QORNoLength) return {};
   double off = 0;
   for (const gp_XY& place : places) off = std::max(off, std::abs((place - places.front()).Crossed(way)) / length);
   if (off < 1e-6 * std::max(1., length)) return {new Geom2d_Line(places.front(), gp_Dir2d(way)), 0, length};
@@ -525,7 +526,7 @@ std::vector<Uncut> LayOut(const WallSheets& iSheets, int iSheet) {
   const bool isRound[] = {surface.IsUPeriodic() == true, surface.IsVPeriodic() == true};
   int parts[] = {1, 1};
   for (const int k : {0, 1}) {
-    const double more = ReachOf(iSheets, sheet) / std::max(steps[k], 1e-9);
+    const double more = ReachOf(iSheets, sheet) / std::max(steps[k], QORNoLength);
     low[k] -= more, high[k] += more;
     if (!isRound[k])
       low[k] = std::max(low[k], first[k]), high[k] = std::min(high[k], last[k]);

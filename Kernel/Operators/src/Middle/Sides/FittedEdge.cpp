@@ -15,6 +15,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
+#include "Maths/Exactness.h"
 
 namespace middles {
 
@@ -117,7 +118,7 @@ void EndAt(const FittedEdge& iFitted, const TopoDS_Vertex& iStart, const TopoDS_
   TopoDS_Edge edge = iFitted.edge;
   make.Add(edge, iStart.Oriented(TopAbs_FORWARD));
   make.Add(edge, iEnd.Oriented(TopAbs_REVERSED));
-  for (const TopoDS_Vertex& vertex : {iStart, iEnd}) make.UpdateVertex(vertex, iFitted.tolerance + 1e-7);
+  for (const TopoDS_Vertex& vertex : {iStart, iEnd}) make.UpdateVertex(vertex, iFitted.tolerance + QORSamePlace);
 }
 
 TopoDS_Edge PoleAt(const TopoDS_Edge& iOld, const TopoDS_Face& iFace, const Foot& iSurface,

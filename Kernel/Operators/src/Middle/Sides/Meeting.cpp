@@ -1,4 +1,5 @@
 #include "Middle/Sides/Meeting.h"
+#include "Maths/Exactness.h"
 
 #include <Eigen/Dense>
 #include <algorithm>
@@ -55,7 +56,7 @@ bool Meet(gp_XYZ& ioPlace, std::vector<On>& ioOn, const MeetingLimits& iLimits) 
     const Eigen::Vector3d move = solver.solve(ways);
     ioPlace += gp_XYZ(move[0], move[1], move[2]);
     if (!((ioPlace - start).Modulus() <= iLimits.reach)) return false;
-    if (move.norm() < 1e-9) break;
+    if (move.norm() < QORNoLength) break;
   }
   return std::all_of(ioOn.begin(), ioOn.end(), [&](On& on) {
     gp_XYZ normal;

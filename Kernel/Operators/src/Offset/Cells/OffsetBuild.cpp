@@ -25,7 +25,7 @@ void Build(Model& ioModel) {
   for (Vertex& vertex : ioModel.vertices) {
     // Faces that miss it cross each other farther off: it should reach there, within what is allowed.
     const double reach = std::max(1.1 * vertex.gap, std::min(3 * vertex.gap, 0.9 * ioModel.loosest));
-    make.MakeVertex(vertex.made, vertex.to, 1e-7 + reach);
+    make.MakeVertex(vertex.made, vertex.to, QORSamePlace + reach);
   }
   for (size_t i = 0; i < ioModel.edges.size(); i++)
     if (ioModel.edges[i].alive) BuildEdge(ioModel, i);
@@ -36,7 +36,7 @@ void Build(Model& ioModel) {
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       if (SpanTip(ioModel, i)) {
-        for (Edge& edge : ioModel.edges) edge.tolerance = 1e-7;
+        for (Edge& edge : ioModel.edges) edge.tolerance = QORSamePlace;
         return Build(ioModel);
       }
       ioModel.faces[i].made.Nullify();  // tells where the construction ended

@@ -101,7 +101,7 @@ bool SpreadOut(const Model& iModel, const Edge& iEdge, std::vector<gp_Pnt>& ioPo
     gp_Pnt point = middle;
     gp_Pnt2d feet[] = {first.Locate(point), second.Locate(point)};
     double gap = 1;
-    for (int step = 0; step < 30 && gap > 1e-9; step++) {
+    for (int step = 0; step < 30 && gap > QORNoLength; step++) {
       gp_Vec normals[2];
       const double lacks[] = {first.Lack(point, feet[0], normals[0]), second.Lack(point, feet[1], normals[1])};
       gap = std::max(std::abs(lacks[0]), std::abs(lacks[1]));
@@ -151,7 +151,7 @@ std::vector<gp_Pnt> Transport(const Model& iModel, int iEdge, int iCount) {
   // A round that is nearly used up leaves a short edge, which bends as much less as it is shorter.
   const gp_XYZ from = lifted(first).XYZ(), to = lifted(last).XYZ();
   const double chord = (to - from).Modulus();
-  const double bulge = edge.smooth || chord < 1e-7 ? 1 : std::min(1., start.Distance(end) / chord);
+  const double bulge = edge.smooth || chord < QORSamePlace ? 1 : std::min(1., start.Distance(end) / chord);
   auto placesAt = [&](const gp_Pnt& point) {
     std::array<gp_Pnt2d, 2> places;
     for (int side : {0, 1})

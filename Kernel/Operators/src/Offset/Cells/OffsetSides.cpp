@@ -105,7 +105,7 @@ Handle(Geom_Curve) ArcInPiecesOf(const Edge& iArc, const Edge& iOther) {
   Handle(TColStd_HArray1OfReal) knots = new TColStd_HArray1OfReal(1, count);
   for (int i = 1; i <= count; i++)
     knots->SetValue(i, other->Knot(i)), points->SetValue(i, iArc.curve->Value(placeAt(other->Knot(i))));
-  GeomAPI_Interpolate spline(points, knots, false, 1e-9);
+  GeomAPI_Interpolate spline(points, knots, false, QORNoLength);
   spline.Load(iArc.curve->DN(iArc.start, 1) * pace, iArc.curve->DN(iArc.end, 1) * pace, false);
   spline.Perform();
   if (!spline.IsDone()) return {};

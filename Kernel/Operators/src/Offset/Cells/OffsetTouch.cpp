@@ -9,6 +9,7 @@
 #include <cmath>
 
 #include "Ground/GridSurface.h"
+#include "Maths/Exactness.h"
 #include "Offset/Cells/OffsetBuild.h"
 #include "Offset/Model/OffsetBefore.h"
 #include "Offset/Model/OffsetFit.h"
@@ -324,7 +325,7 @@ bool CloseTouches(Model& ioModel) {
     if (!edge.alive || edge.pole) continue;
     const bool ends = moved.count(ioModel.End(i, false)) || moved.count(ioModel.End(i, true));
     if (ends || astray.count(i)) PlaceBeside(ioModel, i, bent, moved, fade);
-    edge.tolerance = 1e-7;
+    edge.tolerance = QORSamePlace;
   }
   std::map<int, Carrier> carriers;
   for (const int face : bent) carriers.insert({face, BentToEdges(ioModel, face)});

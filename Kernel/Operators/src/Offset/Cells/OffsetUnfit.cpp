@@ -7,6 +7,7 @@
 #include <cmath>
 
 #include "Base/OcctGuard.h"
+#include "Maths/Exactness.h"
 #include "Offset/Cells/OffsetBuild.h"
 #include "Offset/Model/OffsetTopology.h"
 #include "Offset/Settle/OffsetCorners.h"
@@ -150,7 +151,7 @@ void JoinEnds(Model& ioModel) {
     hasJoined = true;
   }
   if (!hasJoined) return;
-  for (Edge& edge : joined.edges) edge.tolerance = 1e-7;
+  for (Edge& edge : joined.edges) edge.tolerance = QORSamePlace;
   try {
     Build(joined);
   } catch (const Standard_Failure& failure) {  // trimming may still find its way

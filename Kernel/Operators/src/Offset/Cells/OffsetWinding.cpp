@@ -142,7 +142,7 @@ bool Winding::Along(const gp_Lin& iRay, int& oNumber) const {
     gp_Pnt point;
     gp_Vec a, b;
     face.moved->D1(hit.place.X(), hit.place.Y(), point, a, b);
-    const double scale = std::max({a.Magnitude(), b.Magnitude(), 1e-12});
+    const double scale = std::max({a.Magnitude(), b.Magnitude(), QORNoDirection});
     double margin = 2 * kClear / scale;
     const int turns = TurnsAround(face, face.on.ToPeriod(hit.place, face.middle), margin);
     const gp_Vec normal = a.Crossed(b);

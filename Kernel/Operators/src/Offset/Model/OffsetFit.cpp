@@ -71,7 +71,7 @@ void FitCurve(const std::vector<gp_Pnt>& iPoints, Edge& ioEdge) {
     }
   Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, n);
   for (int i = 0; i < n; i++) points->SetValue(i + 1, iPoints[i]);
-  GeomAPI_Interpolate spline(points, EvenKnots(0, 1, n), false, 1e-9);
+  GeomAPI_Interpolate spline(points, EvenKnots(0, 1, n), false, QORNoLength);
   const double step = 1. / (n - 1);
   spline.Load(EndSlope(iPoints, step, false), EndSlope(iPoints, step, true), false);
   spline.Perform();

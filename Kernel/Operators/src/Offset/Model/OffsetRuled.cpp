@@ -19,7 +19,7 @@ namespace {
 Handle(Geom_BSplineCurve) Through(const std::vector<gp_Pnt>& iPoints) {
   Handle(TColgp_HArray1OfPnt) points = new TColgp_HArray1OfPnt(1, iPoints.size());
   for (size_t i = 0; i < iPoints.size(); i++) points->SetValue(i + 1, iPoints[i]);
-  GeomAPI_Interpolate spline(points, false, 1e-9);
+  GeomAPI_Interpolate spline(points, false, QORNoLength);
   spline.Perform();
   return spline.Curve();
 }
@@ -40,7 +40,7 @@ class LongerCurve {
     for (const bool last : {false, true}) {
       const double end = last ? iEdge.last : iEdge.first, step = last ? iBeyond : -iBeyond;
       const gp_Vec before = wayAt(end - step), way = wayAt(end), beyond = wayAt(end + step);
-      if (std::min({before.Magnitude(), way.Magnitude(), beyond.Magnitude()}) < 1e-12) continue;
+      if (std::min({before.Magnitude(), way.Magnitude(), beyond.Magnitude()}) < QORNoDirection) continue;
       _isStraight[last] = way.Angle(beyond) > std::max(kTurned, kMore * before.Angle(way));
     }
   }

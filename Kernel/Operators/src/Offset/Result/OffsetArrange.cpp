@@ -163,8 +163,8 @@ TopoDS_Face Ground(const Face& iFace, double iMargin, const Margins& iMargins = 
   gp_Vec u, v;
   iFace.moved->D1(iFace.middle.X(), iFace.middle.Y(), point, u, v);
   const double share = iMargin ? 1 : 0.1;  // an edge that vanished may leave a gap as long as the face
-  const double du = share * (u1 - u0) + iMargin / std::max(1e-9, u.Magnitude());
-  const double dv = share * (v1 - v0) + iMargin / std::max(1e-9, v.Magnitude());
+  const double du = share * (u1 - u0) + iMargin / std::max(QORNoLength, u.Magnitude());
+  const double dv = share * (v1 - v0) + iMargin / std::max(QORNoLength, v.Magnitude());
   auto widen = [&](double& first, double& last, double by, bool periodic, double least, double most, int side) {
     const double before = iMargins[side] ? by : 0, after = iMargins[side + 1] ? by : 0;
     first -= before, last += after;
@@ -267,7 +267,7 @@ bool IsInside(const TopoDS_Shape& iCell, const Winding& iWinding, const Verdict&
   if (cellFaces.size() > kPoints) cellFaces.resize(kPoints);
 
   IntCurvesFace_ShapeIntersector walls;
-  walls.Load(iCell, 1e-7);
+  walls.Load(iCell, QORSamePlace);
   std::vector<gp_Pnt> places;
   for (auto& [size, face] : cellFaces)
     if (auto deep = DeepPoint(face, walls, iContext, kStep)) places.push_back(*deep);
@@ -374,7 +374,7 @@ TopTools_IndexedMapOfShape SoundPieces(const TopoDS_Shape& iShape, Ancestry& ioA
 
 bool IsOpenSpace(const TopoDS_Shape& iCell) {
   BRepClass3d_SolidClassifier place(iCell);
-  place.PerformInfinitePoint(1e-7);
+  place.PerformInfinitePoint(QORSamePlace);
   return place.State() == TopAbs_IN;
 }
 

@@ -20,6 +20,7 @@
 #include "Geometry/OcctBoxes.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Result/OffsetCheck.h"
 #include "Offset/Roads/OffsetClosed.h"
@@ -496,7 +497,7 @@ class Neighbourhood {
     const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(cutting::CellsOf(iOther, TopAbs_VERTEX)[0]));
     if (known->box.IsOut(place)) return false;
     if (!known->classifier) known->classifier = std::make_unique<BRepClass3d_SolidClassifier>(iSolid);
-    known->classifier->Perform(place, 1e-7);
+    known->classifier->Perform(place, QORSamePlace);
     return known->classifier->State() != TopAbs_OUT;
   }
 

@@ -15,6 +15,7 @@
 #include "Base/OcctGuard.h"
 #include "Geometry/OcctBoxes.h"
 #include "Ground/ShapeGroups.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Surface/OffsetInnerPoint.h"
 
@@ -39,7 +40,7 @@ bool IsThinBelow(const TopoDS_Face& iFace, const DistanceOf& iDistance, const st
       line.Add(place.point), line.Add(place.point.Translated(-place.normal * most));
       if (other.face.IsSame(iFace) || most <= way || other.box.IsOut(line)) return false;
       IntCurvesFace_ShapeIntersector crossing;
-      crossing.Load(other.face, 1e-7);
+      crossing.Load(other.face, QORSamePlace);
       crossing.Perform(gp_Lin(place.point, -place.normal), QORResolution, most);
       return crossing.IsDone() && crossing.NbPnt() > 0;
     });

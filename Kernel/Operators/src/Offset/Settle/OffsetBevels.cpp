@@ -25,7 +25,7 @@ bool IsParted(const Model& iModel, int iEdge, bool iMisses) {
   if (!edge.alive || edge.pole || edge.opens || edge.smooth || edge.faces[1] < 0 || iModel.AreGuides(edge.faces))
     return false;
   const Carrier &first = iModel.faces[edge.faces[0]].on, &second = iModel.faces[edge.faces[1]].on;
-  if (first.distance == 0 || std::abs(first.distance - second.distance) > 1e-7) return false;
+  if (first.distance == 0 || std::abs(first.distance - second.distance) > QORSamePlace) return false;
   // Planes always meet somewhere, in a sharp corner; those of a thin wedge too far off to belong to the shape.
   if (first.type == GeomAbs_Plane && second.type == GeomAbs_Plane &&
       (first.Normal({0, 0}) + second.Normal({0, 0})).Magnitude() >= kLeastSum)
@@ -128,7 +128,7 @@ bool EndsAt(const Model& iModel, int iEdge, int iRound) {
       iModel.AreGuides(edge.faces))
     return false;
   const Carrier &round = iModel.faces[iRound].on, &wall = iModel.faces[iModel.Across(iEdge, iRound)].on;
-  if (round.type == GeomAbs_Plane || round.distance == 0 || std::abs(round.distance - wall.distance) > 1e-7)
+  if (round.type == GeomAbs_Plane || round.distance == 0 || std::abs(round.distance - wall.distance) > QORSamePlace)
     return false;
   bool forward = true;
   for (const Loop& loop : iModel.faces[iRound].loops)

@@ -27,7 +27,7 @@ bool RisesAt(const Model& iModel, int iFace, const Use& iUse) {
   gp_Pnt place;
   gp_Vec along;
   edge.guide->D1(0.5 * (edge.first + edge.last), place, along);
-  if (std::abs(floor.distance - round.distance) > 1e-7 || along.Magnitude() < QORNoDirection) return false;
+  if (std::abs(floor.distance - round.distance) > QORSamePlace || along.Magnitude() < QORNoDirection) return false;
   const gp_Vec normal = round.NormalNear(place);
   const gp_Vec inward = normal.Crossed(iUse.forward ? along : -along).Normalized();
   const bool isCrevice = std::ranges::count(iModel.cusps, iUse.edge) > 0;  // as beside a rounded cap

@@ -170,7 +170,7 @@ bool Carrier::IsBeyondApex(gp_Pnt2d iPlace) const {
   const gp_Cone cone = _adaptor->Cone();
   const double sine = std::sin(cone.SemiAngle());
   const double radius = cone.RefRadius() + iPlace.Y() * sine;  // at the apex itself its sign is that of a rounding
-  return std::abs(radius) > 1e-9 && radius * (cone.RefRadius() + Middle().Y() * sine) < 0;
+  return std::abs(radius) > QORNoLength && radius * (cone.RefRadius() + Middle().Y() * sine) < 0;
 }
 
 // Not by the adaptor: beside a pole its rounding turns normals, which there decide how a corner is split.

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <optional>
 
+#include "Maths/Exactness.h"
 #include "Offset/Model/OffsetBefore.h"
 #include "Offset/Model/OffsetFit.h"
 #include "Offset/Model/OffsetTopology.h"
@@ -271,7 +272,7 @@ void Trimmer::MakeFaces() {
     if (before[f].alive && !_joined[f].empty() && !_still[f])
       for (const auto& ways : LoopsOf(f)) ringsOf[f].push_back(RingOf(f, ways));
   DropBubbles(ringsOf);
-  for (Edge& edge : _model.edges) edge.tolerance = 1e-7;
+  for (Edge& edge : _model.edges) edge.tolerance = QORSamePlace;
   for (int f = 0; f < int(before.size()); f++) {
     if (!before[f].alive || _still[f]) continue;
     _model.faces[f].alive = false;

@@ -207,7 +207,7 @@ std::vector<Vector> WaysOf(const Patch& iPatch) {
 Handle(Geom_Surface) Shifted(const Patch& iPatch, const Around& iBorders) {
   const std::vector<Vector> ways = WaysOf(iPatch);
   for (const Vector& way : ways)
-    if ((way - ways[0]).norm() > 1e-7) return {};
+    if ((way - ways[0]).norm() > QORSamePlace) return {};
   constexpr int steps = 32;
   for (auto [border, use] : iBorders)
     for (int i = 0; i <= steps; i++) {
@@ -225,7 +225,7 @@ Handle(Geom_Surface) SameKind(const Patch& iPatch) {
   if (GeomAdaptor_Surface(iPatch.surface).GetType() > GeomAbs_Torus) return {};
   const double value = iPatch.Value(iPatch.samples[0].u, iPatch.samples[0].v);
   for (const Patch::Sample& sample : iPatch.samples)
-    if (std::abs(iPatch.Value(sample.u, sample.v) - value) > 1e-7) return {};
+    if (std::abs(iPatch.Value(sample.u, sample.v) - value) > QORSamePlace) return {};
   BRepOffset_Status status;
   const Handle(Geom_Surface) moved = BRepOffset::Surface(iPatch.surface, iPatch.sign * value, status);
   const double u = 0.5 * (iPatch.grid.u0 + iPatch.grid.u1), v = 0.5 * (iPatch.grid.v0 + iPatch.grid.v1);
@@ -331,7 +331,7 @@ double GapOf(const Border& iBorder, const Border::Use& iUse, const Handle(Geom_S
                                    new GeomAdaptor_Surface(iSurface)),
       true);
   measure.Process();
-  double gap = 1e-7;
+  double gap = QORSamePlace;
   if (measure.IsDone()) measure.UpdateTolerance(gap);
   constexpr int steps = 131;
   for (int i = 0; i <= steps; i++) {
@@ -357,7 +357,7 @@ double OldGapOf(const Border& iBorder, const Skin& iSkin) {
 // False when the faces gape there.
 bool MakeEdge(const Skin& iSkin, std::vector<Corner>& ioCorners, Border& ioBorder) {
   const BRep_Builder builder;
-  double gap = 1e-7;
+  double gap = QORSamePlace;
   if (ioBorder.isPole)
     builder.MakeEdge(ioBorder.made), builder.Degenerated(ioBorder.made, true);
   else
@@ -367,7 +367,7 @@ bool MakeEdge(const Skin& iSkin, std::vector<Corner>& ioCorners, Border& ioBorde
     builder.UpdateEdge(ioBorder.made, use.made, surface, TopLoc_Location(), QORSamePlace);
     if (!ioBorder.isPole) gap = std::max(gap, GapOf(ioBorder, use, surface));
   }
-  double tolerance = 1.3 * gap + 1e-7;
+  double tolerance = 1.3 * gap + QORSamePlace;
   // Edges may cross each other near their corners. That was no fault within the tolerance that they had.
   if (!ioBorder.old.IsNull() && !ioBorder.uses.empty() && iSkin.patches[ioBorder.uses[0].patch].goesTo)
     tolerance = std::max(tolerance, BRep_Tool::Tolerance(ioBorder.old));

@@ -11,6 +11,7 @@
 #include <optional>
 #include <queue>
 
+#include "Maths/Exactness.h"
 #include "Offset/Variable/VarSkin.h"
 #include "Offset/Variable/VarSpline.h"
 
@@ -106,7 +107,7 @@ class Pairs {
     for (int i = 1; i <= 16 && isShifted; i++) {
       const double at = ioBorder.first + (ioBorder.last - ioBorder.first) * i / 16;
       const gp_Pnt2d flat = place(at), shifted = old->Value(at).Translated(shift);
-      isShifted = (patch.Point(flat.X(), flat.Y()) - patch.Point(shifted.X(), shifted.Y())).norm() < 1e-7;
+      isShifted = (patch.Point(flat.X(), flat.Y()) - patch.Point(shifted.X(), shifted.Y())).norm() < QORSamePlace;
     }
     if (isShifted) {
       use.curve = Handle(Geom2d_Curve)::DownCast(old->Copy());
