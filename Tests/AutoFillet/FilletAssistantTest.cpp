@@ -143,7 +143,30 @@ TEST(MetaFillet, SmallerFilletsAreNoReasonForSteps) {
   EXPECT_NEAR(volumes[true], volumes[false], 1e-6);
 }
 
-// This one is better in steps than at once. What the first steps have laid is no fillet of the part that was given.
+// A fillet of 0.5 mm is not allowed at one lower edge of the half roof. That calls for steps, which end with the same.
+TEST(MetaFillet, WhatMayNotBecomeRoundStaysSharpInStepsToo) {
+  double volumes[2];
+  for (const bool inSteps : {false, true}) {
+    OneRun run;
+    QORBody* const part = HalfRoof(&run.factory);
+    QORTopAutoFillet* const fillet = inSteps ? QORCreateTopMetaAutoFillet(&run.factory, run.data, part, 1, 1)
+                                             : QORCreateTopSingleAutoFillet(&run.factory, run.data, part, 1, 1);
+    QORListValQORAutoFilletRadiusData radii;
+    radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(part, {20, 10, 0}), .5));
+    fillet->SetRadData(radii);
+    fillet->SetFatalMinRadiusForCheck(.8);
+    QORBody* const rounded = run.Result(fillet);
+    volumes[inSteps] = Measures::Volume(rounded);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    ASSERT_TRUE(warning);
+    EXPECT_STREQ(warning->GetKey(), QORFilletEdgesStaySharp);
+  }
+  EXPECT_NEAR(volumes[true], volumes[false], 1e-6);
+}
+
+// Once this one was better in steps than at once. What first steps have laid is no fillet of the part that was given.
 TEST(MetaFillet, StepsAreNotSeen) {
   OneRun run;
   QORBody* const plate = Shapes::Box(&run.factory, 40, 30, 15);

@@ -179,7 +179,7 @@ class BentFace {
       : _face(iFace), _old(BRep_Tool::Surface(iFace)), _rank(iBeside.face), _thickness(iBeside.volume / iBeside.area) {
     const auto isShared = [&](const TopoDS_Shape& cell) { return iFacesAt.FindFromKey(cell).Extent() > 1; };
     for (const TopoDS_Shape& edge : cutting::CellsOf(iFace, TopAbs_EDGE)) {
-      Border& border = _borders.emplace_back();
+      MovedEdge& border = _borders.emplace_back();
       border.edge = TopoDS::Edge(edge.Oriented(TopAbs_FORWARD));
       border.way = BRep_Tool::CurveOnSurface(border.edge, iFace, border.first, border.last);
       border.stays = isShared(edge);
@@ -189,7 +189,7 @@ class BentFace {
 
   /// Changes nothing yet.
   void Centre(const walls::Pairing& iSolid, const walls::SolidRays& iMiddle) try {
-    const auto isPlain = [](const Border& border) {
+    const auto isPlain = [](const MovedEdge& border) {
       return !border.way.IsNull() && border.edge.Location().IsIdentity() && !BRep_Tool::Degenerated(border.edge);
     };
     if (!std::ranges::all_of(_borders, isPlain)) return;
@@ -214,7 +214,7 @@ class BentFace {
       const auto [place, normal] = FrameAt(uv.XY());
       return place + normal * field.At(uv.XY());
     });
-    if (std::ranges::all_of(_borders, [&](Border& border) { return Follow(border, surface); })) _new = surface;
+    if (std::ranges::all_of(_borders, [&](MovedEdge& border) { return Follow(border, surface); })) _new = surface;
   } catch (const Standard_Failure& failure) {  // it stays as it is
     QORPassOnMishap(failure);
   }
@@ -223,7 +223,7 @@ class BentFace {
   bool Bend() const {
     if (_new.IsNull()) return false;
     const BRep_Builder make;
-    for (const Border& border : _borders) {
+    for (const MovedEdge& border : _borders) {
       make.UpdateEdge(border.edge, Handle(Geom2d_Curve)(), _face, 0);
       make.UpdateEdge(border.edge, border.curve, border.tolerance);
       make.UpdateEdge(border.edge, border.way, _new, {}, border.tolerance);
@@ -240,7 +240,7 @@ class BentFace {
   }
 
  private:
-  struct Border {
+  struct MovedEdge {
     TopoDS_Edge edge;
     Handle(Geom2d_Curve) way;
     double first, last;
@@ -306,7 +306,7 @@ class BentFace {
       return iSolid.FindNearest(place, hit, kAtRim * _thickness);
     };
     bool isAny = false;
-    for (Border& border : _borders)
+    for (MovedEdge& border : _borders)
       for (const double share : {0., 0.25, 0.5, 0.75, 1.}) {
         const auto [place, normal] = FrameAt(border.At(share));
         if (border.stays || !isAtRim(place) || isAtRim(place + normal * iField.At(border.At(share)))) continue;
@@ -317,14 +317,14 @@ class BentFace {
 
   void HoldBorders(HeightField& ioField) const {
     constexpr double kFirm = 100;
-    for (const Border& border : _borders)
+    for (const MovedEdge& border : _borders)
       for (int i = 0; i <= kAlongEdge; i++)
         if (border.stays || (i == 0 && border.endStays[0]) || (i == kAlongEdge && border.endStays[1]))
           ioField.AddTarget(border.At(double(i) / kAlongEdge), 0, kFirm);
   }
 
   /// False where the surface leaves it.
-  bool Follow(Border& ioBorder, const Handle(Geom_Surface) & iSurface) const {
+  bool Follow(MovedEdge& ioBorder, const Handle(Geom_Surface) & iSurface) const {
     const auto placeAt = [&](double share) { return iSurface->Value(ioBorder.At(share).X(), ioBorder.At(share).Y()); };
     const auto parameterAt = [&](double share) { return std::lerp(ioBorder.first, ioBorder.last, share); };
     double first, last, off = 0;
@@ -356,7 +356,7 @@ class BentFace {
   const int _rank;
   const double _thickness;
   int _places = 2 * kMostSpans;  // along each free border
-  std::vector<Border> _borders;
+  std::vector<MovedEdge> _borders;
 };
 
 }  // namespace

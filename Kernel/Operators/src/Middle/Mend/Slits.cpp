@@ -54,7 +54,7 @@ constexpr double kBlock = 1 / 3.;   // share of the volume between walls: with l
 constexpr int kSpans = 16;
 
 /// An edge of a face, mostly one that bounds no other.
-struct Border {
+struct FreeEdge {
   TopoDS_Edge edge;  // oriented as it is followed
   TopoDS_Face face;
   gp_XYZ At(double iShare) const {
@@ -63,7 +63,7 @@ struct Border {
     return curve->Value(std::lerp(first, last, IsForward() ? iShare : 1 - iShare)).XYZ();
   }
   bool IsForward() const { return edge.Orientation() == TopAbs_FORWARD; }
-  Border Reversed() const { return {TopoDS::Edge(edge.Reversed()), face}; }
+  FreeEdge Reversed() const { return {TopoDS::Edge(edge.Reversed()), face}; }
   TopoDS_Vertex Start() const { return TopExp::FirstVertex(edge, true); }
   TopoDS_Vertex End() const { return TopExp::LastVertex(edge, true); }
 };
@@ -92,7 +92,7 @@ class SlitCloser {
   }
 
   struct Slit {
-    Border one, other;  // they run the same way
+    FreeEdge one, other;  // they run the same way
     double width;
     bool isAtFoot = false;
     std::array<gp_XYZ, 2> corner =
@@ -184,7 +184,7 @@ class SlitCloser {
 
  private:
   struct Open {
-    Border border;
+    FreeEdge border;
     gp_XYZ out;  // in its midst
     double thickness;
     Bnd_Box box = {};
@@ -218,7 +218,7 @@ class SlitCloser {
 
   /// The same of faces that may be narrow, as on the leads of a body: what is near for that lies far from them. No more
   /// than the usual thickness.
-  double OwnThickness(const Border& iBorder) const {
+  double OwnThickness(const FreeEdge& iBorder) const {
     cutting::Leaf leaf;
     if (!cutting::LeafAt(iBorder.edge, iBorder.face, 0.5, leaf)) return _thickness;
     double* halfWidth = _halfWidths.ChangeSeek(iBorder.face);
@@ -233,7 +233,7 @@ class SlitCloser {
   using Cuts = std::map<const Open*, std::set<double>>;  // parameters
 
   /// What of a border lies before another one. Empty where that is none of it.
-  std::vector<double> PartBefore(const Border& iOne, const Border& iOther) const {
+  std::vector<double> PartBefore(const FreeEdge& iOne, const FreeEdge& iOther) const {
     double first, last;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(iOne.edge, first, last);
     std::vector<double> part;
@@ -329,7 +329,7 @@ class SlitCloser {
   }
 
   std::optional<Slit> SlitBetween(const Open& iOne, const Open& iOther) const {
-    const Border& one = iOne.border;
+    const FreeEdge& one = iOne.border;
     const gp_XYZ across = iOther.border.At(0.5) - one.At(0.5);
     const double width = across.Modulus();
     const double ahead = std::min(iOne.out.Dot(across), -iOther.out.Dot(across));
@@ -346,7 +346,7 @@ class SlitCloser {
       return !iOther.isFoot ? CornerOf(iOne, iOther) : std::nullopt;
     const gp_XYZ along = one.At(1) - one.At(0), alongThere = iOther.border.At(1) - iOther.border.At(0);
     if (std::abs(along.Dot(alongThere)) < kAlong * along.Modulus() * alongThere.Modulus()) return {};
-    const Border other = along.Dot(alongThere) < 0 ? iOther.border.Reversed() : iOther.border;
+    const FreeEdge other = along.Dot(alongThere) < 0 ? iOther.border.Reversed() : iOther.border;
     const auto isCrack = [&](double gap) {
       return gap < kNarrow * _thickness && gap < kNarrow * std::min(OwnThickness(one), OwnThickness(iOther.border));
     };
@@ -367,7 +367,7 @@ class SlitCloser {
   std::optional<Slit> BevelBetween(const Open& iOne, const Open& iOther) const {
     constexpr double kSteep = 0.3, kFlat = 0.95;  // cosines between the way out of each and the bevel
     if (iOne.box.Distance(iOther.box) > kWidest * _thickness) return {};
-    const Border& one = iOne.border;
+    const FreeEdge& one = iOne.border;
     const gp_XYZ across = iOther.border.At(0.5) - one.At(0.5);
     const double width = across.Modulus();
     const auto [steeper, flatter] = std::minmax({iOne.out.Dot(across), -iOther.out.Dot(across)});
@@ -376,7 +376,7 @@ class SlitCloser {
       return {};
     const gp_XYZ along = one.At(1) - one.At(0), alongThere = iOther.border.At(1) - iOther.border.At(0);
     if (std::abs(along.Dot(alongThere)) < kAhead * along.Modulus() * alongThere.Modulus()) return {};
-    const Border other = along.Dot(alongThere) < 0 ? iOther.border.Reversed() : iOther.border;
+    const FreeEdge other = along.Dot(alongThere) < 0 ? iOther.border.Reversed() : iOther.border;
     for (const double share : {0.25, 0.5, 0.75})  // other bevels may cut off its ends
       if (const gp_XYZ way = other.At(share) - one.At(share);
           way.Modulus() > 2 * width || !IsAlongSkin(one.At(share), way))
@@ -391,24 +391,24 @@ class SlitCloser {
 
   /// Three bevels leave a triangle between their ends: borders of `_free` from that one on.
   void CloseCorners(size_t iFrom) {
-    std::vector<Border> ends;
+    std::vector<FreeEdge> ends;
     for (size_t i = iFrom; i < _free.size(); i++) ends.insert(ends.end(), {_free[i], _free[i].Reversed()});
-    const auto goesOn = [&](const Border& one, const Border& next) {
+    const auto goesOn = [&](const FreeEdge& one, const FreeEdge& next) {
       return next.Start().IsSame(one.End()) && !next.edge.IsSame(one.edge) && !_taken.Contains(next.edge);
     };
-    for (const Border& one : ends)
-      for (const Border& other : ends)
+    for (const FreeEdge& one : ends)
+      for (const FreeEdge& other : ends)
         if (goesOn(one, other))
-          for (const Border& third : ends)
+          for (const FreeEdge& third : ends)
             if (goesOn(other, third) && goesOn(third, one)) AddTriangle({one, other, third});
   }
-  void AddTriangle(const std::vector<Border>& iAround) {
+  void AddTriangle(const std::vector<FreeEdge>& iAround) {
     const gp_XYZ normal = (iAround[0].At(1) - iAround[0].At(0)).Crossed(iAround[1].At(1) - iAround[1].At(0));
     if (normal.Modulus() < 1e-14) return;
     const TopoDS_Face corner = FaceWithin(new Geom_Plane(gp_Pnt(iAround[0].At(0)), gp_Dir(normal)), iAround);
     if (corner.IsNull() || !QORIsSoundShape(corner)) return;
     _faces.push_back(corner);
-    for (const Border& border : iAround) _taken.Add(border.edge);
+    for (const FreeEdge& border : iAround) _taken.Add(border.edge);
   }
 
   struct Ahead {
@@ -469,9 +469,9 @@ class SlitCloser {
     gp_XYZ up, upThere;
     here.Off(iOne.border.At(0.5), uv, up), there.Off(iOther.border.At(0.5), uv, upThere);
     if (std::abs(up.Dot(upThere)) > kSteep) return {};
-    const Border& one = iOne.border;
+    const FreeEdge& one = iOne.border;
     const bool isAgainst = (one.At(1) - one.At(0)).Dot(iOther.border.At(1) - iOther.border.At(0)) < 0;
-    const Border other = isAgainst ? iOther.border.Reversed() : iOther.border;
+    const FreeEdge other = isAgainst ? iOther.border.Reversed() : iOther.border;
     Slit slit{one, other, (other.At(0.5) - one.At(0.5)).Modulus(), false, {}};
     bool isBehindBead = false;
     const auto goesTo = [&](const gp_XYZ& from, const gp_XYZ& to, const Open& own, const gp_XYZ& normal, double most) {
@@ -506,7 +506,7 @@ class SlitCloser {
   }
 
   /// The surface of a round face where the other border lies on it, too: there the wall goes on round. Else null.
-  Handle(Geom_Surface) RoundBelow(const Border& iOne, const Border& iOther) const {
+  Handle(Geom_Surface) RoundBelow(const FreeEdge& iOne, const FreeEdge& iOther) const {
     const Handle(Geom_Surface) surface = BRep_Tool::Surface(iOne.face);
     const walls::SurfaceFoot foot(surface);
     if (foot.IsPlane()) return {};
@@ -535,14 +535,14 @@ class SlitCloser {
   }
 
   /// Borders that lead straight from one vertex to the other; else a new edge.
-  std::vector<Border> WayBetween(const TopoDS_Vertex& iFrom, const TopoDS_Vertex& iTo,
-                                 const Handle(Geom_Surface) & iRound) const {
+  std::vector<FreeEdge> WayBetween(const TopoDS_Vertex& iFrom, const TopoDS_Vertex& iTo,
+                                   const Handle(Geom_Surface) & iRound) const {
     const gp_XYZ goal = BRep_Tool::Pnt(iTo).XYZ();
-    std::vector<Border> way;
+    std::vector<FreeEdge> way;
     for (TopoDS_Vertex at = iFrom; !at.IsSame(iTo); at = way.back().End()) {
       const size_t before = way.size();
-      for (const Border& free : _free)
-        for (const Border& border : {free, free.Reversed()}) {
+      for (const FreeEdge& free : _free)
+        for (const FreeEdge& border : {free, free.Reversed()}) {
           // Strips on both sides of a rib meet in its border: only one that ends elsewhere is done with.
           const bool isDone =
               (_taken.Contains(border.edge) || _joined.Contains(border.edge)) && !border.End().IsSame(iTo);
@@ -559,10 +559,10 @@ class SlitCloser {
     return way;
   }
 
-  static gp_XYZ PlaceOn(const std::vector<Border>& iWay, double iShare) {
-    const auto lengthOf = [](const Border& border) { return (border.At(1) - border.At(0)).Modulus(); };
+  static gp_XYZ PlaceOn(const std::vector<FreeEdge>& iWay, double iShare) {
+    const auto lengthOf = [](const FreeEdge& border) { return (border.At(1) - border.At(0)).Modulus(); };
     double left = 0;
-    for (const Border& border : iWay) left += iShare * lengthOf(border);
+    for (const FreeEdge& border : iWay) left += iShare * lengthOf(border);
     size_t i = 0;
     while (i + 1 < iWay.size() && left > lengthOf(iWay[i])) left -= lengthOf(iWay[i++]);
     return iWay[i].At(left / lengthOf(iWay[i]));
@@ -585,7 +585,7 @@ class SlitCloser {
   }
 
   TopoDS_Vertex CornerAt(const gp_XYZ& iPlace) const {
-    for (const Border& free : _free)
+    for (const FreeEdge& free : _free)
       for (const TopoDS_Vertex& end : {free.Start(), free.End()})
         if (BRep_Tool::Pnt(end).XYZ().IsEqual(iPlace, 10 * Precision::Confusion())) return end;
     TopoDS_Vertex vertex;
@@ -595,7 +595,7 @@ class SlitCloser {
 
   /// Both walls go on up to where they cross.
   void AddCorner(const Slit& iSlit) {
-    const Border corner{EdgeBetween(CornerAt(iSlit.corner[0]), CornerAt(iSlit.corner[1]), {}), {}};
+    const FreeEdge corner{EdgeBetween(CornerAt(iSlit.corner[0]), CornerAt(iSlit.corner[1]), {}), {}};
     if (!AddStrip(iSlit.one, corner)) return;
     if (!AddStrip(iSlit.other, corner)) return _faces.pop_back();
     for (const size_t back : {2, 1}) _corners.Add(_faces[_faces.size() - back]);
@@ -604,16 +604,16 @@ class SlitCloser {
   /// Where three walls meet, strips leave notches between them, and beside what is left of a border: shorter than the
   /// wall is thick, as no lump begins there.
   void FillNotches() {
-    const auto isOpen = [&](const Border& border) { return !_taken.Contains(border.edge) && IsDeep(border.At(0.5)); };
+    const auto isOpen = [&](const FreeEdge& border) { return !_taken.Contains(border.edge) && IsDeep(border.At(0.5)); };
     for (size_t i = 0; i < _free.size(); i++)
       for (size_t k = 0; k < i; k++)
-        for (const Border& one : {_free[i], _free[i].Reversed()})
-          for (const Border& other : {_free[k], _free[k].Reversed()})
+        for (const FreeEdge& one : {_free[i], _free[i].Reversed()})
+          for (const FreeEdge& other : {_free[k], _free[k].Reversed()})
             if (one.Start().IsSame(other.Start()) && isOpen(one) && isOpen(other) && FillNotch(one, other))
               return FillNotches();
   }
   /// Whether another border leads away from the face of this one.
-  static bool LeadsOut(const Border& iOne, const Border& iOther) {
+  static bool LeadsOut(const FreeEdge& iOne, const FreeEdge& iOther) {
     const gp_XYZ way = iOther.At(1) - iOther.At(0);
     cutting::Leaf leaf;
     return std::ranges::any_of(cutting::CellsOf(iOne.face, TopAbs_EDGE), [&](const TopoDS_Shape& edge) {
@@ -621,8 +621,8 @@ class SlitCloser {
              -leaf.inward.XYZ().Dot(way) > kAhead * way.Modulus();
     });
   }
-  bool FillNotch(const Border& iOne, const Border& iOther) {
-    const auto isShort = [&](const Border& border) {
+  bool FillNotch(const FreeEdge& iOne, const FreeEdge& iOther) {
+    const auto isShort = [&](const FreeEdge& border) {
       return _corners.Contains(border.face) || (border.At(1) - border.At(0)).Modulus() < _thickness;
     };
     if (iOne.face.IsSame(iOther.face) || !isShort(iOne) || !isShort(iOther) ||
@@ -643,28 +643,28 @@ class SlitCloser {
   }
 
   /// Through all four sides. Says whether it could be made.
-  bool AddStrip(const Border& iOne, const Border& iOther) {
+  bool AddStrip(const FreeEdge& iOne, const FreeEdge& iOther) {
     const Handle(Geom_Surface) round = RoundBelow(iOne, iOther);
-    const std::vector<Border> start = WayBetween(iOne.Start(), iOther.Start(), round),
-                              end = WayBetween(iOne.End(), iOther.End(), round);
+    const std::vector<FreeEdge> start = WayBetween(iOne.Start(), iOther.Start(), round),
+                                end = WayBetween(iOne.End(), iOther.End(), round);
     std::array<std::vector<double>, 2> knots;
     for (int i = 0; i <= kSpans; i++) knots[0].push_back(double(i) / kSpans);
     knots[1] = knots[0];
     const Handle(Geom_Surface) surface = skins::SurfaceThrough(knots, [&](const gp_Pnt2d& uv) -> gp_Pnt {
       const auto ruled = [&](double u) { return iOne.At(u) * (1 - uv.Y()) + iOther.At(u) * uv.Y(); };
-      const auto off = [&](const std::vector<Border>& way, double u) {  // none where both borders end in one corner
+      const auto off = [&](const std::vector<FreeEdge>& way, double u) {  // none where both borders end in one corner
         return way.empty() ? gp_XYZ() : PlaceOn(way, uv.Y()) - ruled(u);
       };
       return ruled(uv.X()) + off(start, 0) * (1 - uv.X()) + off(end, 1) * uv.X();
     });
-    std::vector<Border> around{iOne};
+    std::vector<FreeEdge> around{iOne};
     around.insert(around.end(), end.begin(), end.end());
     around.push_back(iOther.Reversed());
     for (size_t i = start.size(); i-- > 0;) around.push_back(start[i].Reversed());
     const TopoDS_Face strip = FaceWithin(walls::AsPlane(surface), around);
     if (strip.IsNull() || !QORIsSoundShape(strip)) return false;
     _faces.push_back(strip);
-    for (const Border& border : around)
+    for (const FreeEdge& border : around)
       if (border.face.IsNull())
         _free.push_back({border.edge, strip});
       else
@@ -673,13 +673,13 @@ class SlitCloser {
   }
 
   /// The borders begin at the least parameters. Null where they leave the surface.
-  TopoDS_Face FaceWithin(const Handle(Geom_Surface) & iSurface, const std::vector<Border>& iAround) const {
+  TopoDS_Face FaceWithin(const Handle(Geom_Surface) & iSurface, const std::vector<FreeEdge>& iAround) const {
     const walls::SurfaceFoot foot(iSurface);
     const BRep_Builder make;
     TopoDS_Wire wire;
     make.MakeWire(wire);
     gp_XY uv(0, 0);
-    for (const Border& border : iAround) {
+    for (const FreeEdge& border : iAround) {
       double first, last, off = 0;
       BRep_Tool::Range(border.edge, first, last);
       std::vector<gp_Pnt2d> places(kSpans + 1);
@@ -716,7 +716,7 @@ class SlitCloser {
   const bool _isBlock;
   const double _deep;
   QORShapes _faces;
-  std::vector<Border> _free;         // and those of the feet
+  std::vector<FreeEdge> _free;       // and those of the feet
   std::vector<Open> _open, _atSkin;  // those of them in the matter, and the others
   std::vector<Open> _feet;           // where faces meet, beside the first ones
   TopTools_MapOfShape _taken, _joined;
