@@ -410,7 +410,10 @@ class Projector {
     double length = 0;
     for (size_t i = 0; i + 1 < branch.places.size(); i++)
       length += branch.places[i].foot.point.Distance(branch.places[i + 1].foot.point);
-    if (length < kResolution || branch.Cell().ShapeType() == TopAbs_VERTEX) return {};  // it falls on a point
+    // Where the way only grazes a face, a foot runs a thousand times as far as the source: that is no line. Vertices
+    // join what lies on both sides of it.
+    const double least = Grazes(from.foot) && Grazes(to.foot) ? 10 * kResolution : kResolution;
+    if (length < least || branch.Cell().ShapeType() == TopAbs_VERTEX) return {};  // it falls on a point
     TopoDS_Vertex start = EndOf(iSource, iCurve, from), end = EndOf(iSource, iCurve, to);
     TopoDS_Edge image = branch.Cell().ShapeType() == TopAbs_FACE
                             ? OnFace(iCurve, branch, start, end)
