@@ -29,13 +29,15 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
  private:
   void NameResult(QORVUXJournalList& iJournal);
   void CheckPartings() const;
-  /// The edges with radii that have room somewhere on the part; none when not even the smallest has.
+  /// The edges with radii that have room somewhere on the part; none when it is too small for any.
   std::vector<struct SharpEdge> LimitRadii(std::vector<struct SharpEdge> iEdges) const;
+  std::vector<struct SharpEdge> GetLargest(std::vector<struct SharpEdge> iEdges) const;
   std::unique_ptr<struct Rounding> Round(std::vector<struct SharpEdge>& ioEdges,
                                          const std::vector<struct SharpEdge>& iLimited);
   void LookBack(const std::vector<struct SharpEdge>& iEdges, struct Rounding& ioRounding);
   void Preview(const std::vector<struct SharpEdge>& iEdges);
-  void SettleTooLarge(const std::vector<struct SharpEdge>& iEdges, std::unique_ptr<struct Rounding>& ioRounding);
+  void SettleTooLarge(const std::vector<struct SharpEdge>& iEdges, const std::vector<struct SharpEdge>& iLimited,
+                      std::unique_ptr<struct Rounding>& ioRounding);
   void Draw(QORBody* iForm, const std::vector<struct SharpEdge>& iEdges);
   void TellCheckData(struct Rounding& ioRounding);
   void WarnOf(const struct RemovedFaces& iFaces);

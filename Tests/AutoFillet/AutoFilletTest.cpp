@@ -209,23 +209,44 @@ TEST(AutoFillet, TooLargeARadiusBecomesTheLargestThatFits) {
     }
 }
 
-// Also where some edges meet no other, so that no half of a face is theirs: the notch of a bracket, and the ends of
-// a wedge.
+// From the first radius that no edge has room for on, all begin with the largest that one could have. Where a ball
+// touches all sides of a bar, its fillets are what that ball rolls over.
 TEST(AutoFillet, AllRadiiWithoutAnyRoomLeadToOneResult) {
-  using Make = std::function<QORBody*(QORGeoFactory*)>;
-  const auto wedge = [](QORGeoFactory* f) { return Shapes::Bar(f, {{0, 0, 0}, {20, 0, 0}, {0, 10, 0}}, {0, 0, 15}); };
-  for (const Make& make :
-       {Make(Shapes::LBracket), Make(Shapes::HexagonHead), Make(Shapes::ChamferedBox), Make(wedge)}) {
-    std::vector<double> volumes;
-    for (const double radius : {25., 1e7}) {
+  struct Case {
+    const char* name;
+    std::function<QORBody*(QORGeoFactory*)> make;
+    std::vector<double> radii;
+    double ball = 0, way = 0;
+  };
+  const double inWedge = (20 + 10 - std::sqrt(500)) / 2;  // between the sides of a right triangle
+  const Case cases[] = {
+      {"cylinder", [](QORGeoFactory* f) { return Shapes::Cylinder(f, 10, 30); }, {10.1, 14, 36.6, 1e8}, 10, 10},
+      {"wedge",
+       [](QORGeoFactory* f) {
+         return Shapes::Bar(f, {{0, 0, 0}, {20, 0, 0}, {0, 10, 0}}, {0, 0, 15});
+       },
+       {3.9, 8, 25, 1e7},
+       inWedge,
+       15 - 2 * inWedge},
+      {"bracket", Shapes::LBracket, {38.5, 1e8}},
+      {"hexagon", Shapes::HexagonHead, {6.1, 1e8}},
+      {"chamfered", Shapes::ChamferedBox, {13, 1e8}},
+      {"plate with ribs", [](QORGeoFactory* f) { return Shapes::RibbedPlate(f); }, {36.6, 51.3}},
+      {"tee", Shapes::Tee, {10, 1e8}},
+  };
+  for (const Case& one : cases) {
+    double volume = one.ball * one.ball * M_PI * (one.way + 4 * one.ball / 3);
+    for (const double radius : one.radii) {
+      SCOPED_TRACE(testing::Message() << one.name << " " << radius);
       OneRun run;
       QORTopAutoFillet* const fillet =
-          QORCreateTopAutoFillet(&run.factory, run.data, make(&run.factory), radius, radius);
+          QORCreateTopAutoFillet(&run.factory, run.data, one.make(&run.factory), radius, radius);
       QORBody* const rounded = run.Result(fillet);
       EXPECT_TRUE(Measures::IsValid(rounded));
       EXPECT_GE(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), 1);
-      volumes.push_back(Measures::Volume(rounded));
-      EXPECT_NEAR(volumes.back(), volumes.front(), 1e-6 * volumes.front()) << radius;
+      const double found = Measures::Volume(rounded);
+      if (volume == 0) volume = found;
+      EXPECT_NEAR(found, volume, (one.ball > 0 ? 1e-3 : 1e-9) * volume);
     }
   }
 }

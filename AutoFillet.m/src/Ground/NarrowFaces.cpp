@@ -20,16 +20,6 @@ namespace {
 constexpr std::array kPlaces{.1, .3, .5, .7, .9};  // along an edge, without its corners
 constexpr double kAcross = 0.3;                    // of the way over the face: how far it may lean along the edge
 
-/// By how much the faces beside an edge turn away from each other: above 0 at a ridge.
-double TurnOf(const SharpEdge& iEdge) {
-  QORCrvLimits limits;
-  QORCrvParam middle;
-  iEdge.edge->GetLimits(limits);
-  middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
-  const double turn = iEdge.edge->GetAngle(middle, QORTopData(), iEdge.sides[0], iEdge.sides[1]);
-  return iEdge.isConvex ? std::abs(turn) : -std::abs(turn);
-}
-
 /// From a place on an edge straight across to another edge; endless where that does not lie across.
 QORFaceRoom RoomTo(QOREdge* iOther, const QORMathPoint& iPoint, const QORMathVector& iAlong,
                    const std::array<double, 2>& iTurns = {}) {
@@ -246,6 +236,15 @@ std::vector<double> FindMeetingRadii(const std::vector<SharpEdge>& iEdges) {
     for (const size_t i : {one, other}) radii[i] = std::min(radii[i], width / both * iEdges[i].radius);
   });
   return radii;
+}
+
+double TurnOf(const SharpEdge& iEdge) {
+  QORCrvLimits limits;
+  QORCrvParam middle;
+  iEdge.edge->GetLimits(limits);
+  middle.SetParam(.5, limits.GetLow(), limits.GetHigh());
+  const double turn = iEdge.edge->GetAngle(middle, QORTopData(), iEdge.sides[0], iEdge.sides[1]);
+  return iEdge.isConvex ? std::abs(turn) : -std::abs(turn);
 }
 
 double ReachOf(const SharpEdge& iEdge) { return QORFaceRoom::ReachOf(iEdge.radius, TurnOf(iEdge)); }

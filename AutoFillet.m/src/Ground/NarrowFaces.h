@@ -43,3 +43,6 @@ std::vector<double> FindMeetingRadii(const std::vector<SharpEdge>& iEdges);
 
 /// How far from an edge its fillet reaches over the faces.
 double ReachOf(const SharpEdge& iEdge);
+
+/// By how much the faces beside an edge turn away from each other: above 0 at a ridge.
+double TurnOf(const SharpEdge& iEdge);
