@@ -67,12 +67,10 @@
 //   Strip    the way of the ball over the faces, and the strip with its ends and borders: BuildStrips
 //   Between  strips between two faces that have no edge in common
 //   Work     the skin together with what is asked for, and the one Memory of what has been tried, by us or by OCCT
-//   Rewrite  what is done before the ball comes with faces that have no room for two fillets:
-//   Operators/Rules/FaceRoom.h tells
-//            which they are, and what becomes of each
-//   Search   in which order, together with what, and with which radius; Operators/Rules/FilletScore.h tells which
-//   attempt is
-//            better
+//   Rewrite  what is done before the ball comes with faces that have no room for two fillets; which they are, and what
+//            becomes of each, tells Operators/Rules/FaceRoom.h
+//   Search   in which order, together with what, and with which radius; which attempt is better, tells
+//            Operators/Rules/FilletScore.h
 //
 // What the terms mean stands in TERMS.md, under Fillets.
 // For the kernel's own sources: this header knows OCCT.

@@ -732,6 +732,9 @@ Trimmer::Piece::State Trimmer::Sides::StateFor(const std::array<bool, 4>& iFille
   return firstBelow ? convex : convex == Piece::Along ? Piece::Against : Piece::Along;
 }
 
+// Proposes a state for each piece. CloseUp (OffsetTrimClose.cpp) then changes what costs least where faces would not
+// close, so a rule sets the costs, too: 0 for its own state, for the others what speaks against them.
+//
 // The distance from the solid goes first: a pocket that closes from all sides turns round twice and looks open, and the
 // corners of tight folds shoot far out. What is thinner than the larger of two heights is filled or goes, as far as the
 // faces close without it. Where the signs tell different things, several states are possible.
