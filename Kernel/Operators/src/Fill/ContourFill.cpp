@@ -28,6 +28,7 @@
 #include <gp_Circ.hxx>
 #include <gp_Lin.hxx>
 #include <optional>
+#include <utility>
 
 #include "Base/OcctGuard.h"
 #include "Fill/FilmSurface.h"
@@ -340,6 +341,8 @@ class Filler {
       const bool fits = Try([&] { return Plate(e.points, e.iterations, e.degree, e.segments, false); });
       // A surface that meets the borders at such an angle to the supports will not be bent by more effort.
       if (_best.deviation <= _options.tolerance && _best.angle > .3) break;
+      // Where a plate makes no sound face at all, finer ones hardly do. A film takes less than they would.
+      if (_best.face.IsNull() && FillFilm()) return true;
       if (!fits) continue;
       if (++passed > 1 && std::abs(before / _best.area - 1) < .02) break;
     }
@@ -349,6 +352,7 @@ class Filler {
   // OCCT's plates miss borders with many corners that lie at several heights, or rise far above them.
   bool FillFilm() {
     if (std::ranges::any_of(_sides, [](const Side& side) { return side.leave.has_value(); })) return false;
+    if (std::exchange(_hasFilm, true)) return false;
     std::vector<std::vector<gp_Pnt>> rows{PointsOn(_loop)};
     for (const auto& hole : _holes) rows.push_back(PointsOn(hole));
     return Try([&] { return SurfacePtr(FilmBetween(rows, _options.tolerance / 3)); });
@@ -416,6 +420,7 @@ class Filler {
   std::vector<Side> _sides;
   Attempt _best;
   TopoDS_Face _start;
+  bool _hasFilm = false;  // it was tried
   std::vector<std::pair<TopoDS_Edge, TopoDS_Face>> _constraints;
 };
 
