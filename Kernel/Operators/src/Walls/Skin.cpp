@@ -16,11 +16,19 @@ namespace {
 constexpr int kPlaces = 8;          // along an edge
 constexpr double kSmooth = 0.9986;  // cosine of 3°: real files have no better tangents
 
+/// The edge as the face uses it: where two faces of one closed surface meet in its joint, it has a way for each.
+TopoDS_Edge EdgeOf(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge) {
+  if (BRep_Tool::IsClosed(iEdge, iFace))
+    for (TopExp_Explorer x(iFace, TopAbs_EDGE); x.More(); x.Next())
+      if (x.Current().IsSame(iEdge)) return TopoDS::Edge(x.Current());
+  return iEdge;
+}
+
 }  // namespace
 
 Border::Border(const TopoDS_Face& iFace, const TopoDS_Edge& iEdge)
     : _surface(BRep_Tool::Surface(iFace)),
-      _way(BRep_Tool::CurveOnSurface(iEdge, iFace, _wayRange[0], _wayRange[1])),
+      _way(BRep_Tool::CurveOnSurface(EdgeOf(iFace, iEdge), iFace, _wayRange[0], _wayRange[1])),
       _curve(BRep_Tool::Curve(iEdge, _range[0], _range[1])),
       _isTurned(iFace.Orientation() == TopAbs_REVERSED) {}
 
