@@ -101,6 +101,29 @@ TEST_P(ZonesOf, TellTheMiddleOfEachWall) {
 INSTANTIATE_TEST_SUITE_P(AutoMidSurface, ZonesOf, testing::ValuesIn(zoneCases),
                          [](const auto& iCase) { return iCase.param.name; });
 
+// Its bore lies 1 beside its axis.
+TEST(Zones, OfARoundWallTellWhereItIsThinnestAndThickest) {
+  OneRun run;
+  QORBody* const bore = Shapes::Cylinder(&run.factory, 17, 50, {1, 0, 0});
+  const std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(
+      &run.factory, run.data, Shapes::Combined(&run.factory, 3, Shapes::Cylinder(&run.factory, 20, 50), bore)));
+  middle->SetAutoMaxThickness(1);
+  middle->Run();
+  int walls = 0;
+  for (QORAutoMidSurfaceArc* arc : middle->GetGraph()->ListArcs()) {
+    if (arc->GetFlag() != QORAutoMidSurfaceArc::Pair) continue;
+    QORListPtrQORPersistentFace names;
+    double least, most, mean, offset;
+    ASSERT_EQ(arc->GetMinimalZoneBO()->GetAttributeData(names, least, most, mean, offset), S_OK);
+    EXPECT_NEAR(least, 2, 2e-3);
+    EXPECT_NEAR(most, 4, 2e-3);
+    EXPECT_NEAR(mean, 3, 5e-3);
+    EXPECT_NEAR(offset, 1, 1e-3);
+    walls++;
+  }
+  EXPECT_EQ(walls, 1);
+}
+
 // The plate below the wall is one middle, though its upper side is two skins.
 TEST(Zones, ThatOneFaceCarriesAreOneMiddle) {
   OneRun run;

@@ -239,6 +239,7 @@ long Operation::BuildMiddle(QORPersistentBody*& oResult, bool iByKind) {
   if (const long code = RunMidSurface(oResult, isApart || iByKind); code != S_OK) return code;
   ForgetZones();
   TakeResult(oResult);
+  if (iByKind) AttachAutoMidSurfaceAttr(oResult);  // zones tell it on
   iByKind ? BuildMinimalZones() : IsStopped(44441801);
   if (iByKind && GetStatus() != AutoMidSurface_INTERRUPT) RunJunctionSets(oResult);
   if (GetStatus() == AutoMidSurface_INTERRUPT) return E_ABORT;

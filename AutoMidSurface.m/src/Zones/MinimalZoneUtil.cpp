@@ -6,31 +6,27 @@
 #include "Ground/Context.h"
 #include "Ground/Run.h"
 #include "Persistence/PersistentCellInfra.h"
-#include "Topology/ShapeUtilities.h"
+#include "Topology/Attributes.h"
 #include "Walls/FacesGroup.h"
 
 namespace {
 
-const QORPlane* PlaneOf(QORFace* iFace) {
-  const QORSurface* const surface = iFace ? iFace->GetSurface() : nullptr;
-  return surface ? dynamic_cast<const QORPlane*>(surface) : nullptr;
-}
-
-// Between flat sides the thickness is least and most at corners, which samples inside the faces miss.
-void MeasureAtCorners(const QORAutoMidSurfacePairing& iPairing, const QORListPtrQORFace& iMiddle, double& ioLeast,
-                      double& ioMost) {
-  const QORPlane *const one = PlaneOf(iPairing._Face1), *const other = PlaneOf(iPairing._Face2);
-  if (!one || !other) return;
-  QORMathPlane sides[2];
-  one->GetPlane(sides[0]), other->GetPlane(sides[1]);
-  QORListPtrQORVertex corners;
-  QORGMLumoShapeUtilities::GetVerticesFromFaces(iMiddle, corners);
-  for (QORVertex* corner : corners) {
-    QORMathPoint point;
-    if (FAILED(corner->GetMathPoint(point))) continue;
-    const double thickness = sides[0].DistanceTo(point) + sides[1].DistanceTo(point);
-    ioLeast = std::min(ioLeast, thickness), ioMost = std::max(ioMost, thickness);
+/// The faces of the middle tell it place by place: where a wall tapers it is thinnest and thickest at its borders,
+/// which samples of its sides miss.
+void TakeFromFaces(QORkyvAutoMidSurfaceContext& iContext, QORAutoMidSurfaceSameOffsetFaces& ioFound) {
+  double least = QORMathInfinite, most = 0, area = 0, volume = 0;
+  for (QORFace* face : ioFound.faces) {
+    const auto* const attribute = static_cast<QORMidSurfaceAttr*>(face->GetAttribute(&QORMidSurfaceAttr::_UAID));
+    if (!attribute) return;
+    double low, high, mean;
+    attribute->GetThicknesses(low, high, mean);
+    QORListPtrQORFace one;
+    one.Append(face);
+    double size = 0;
+    iContext._TopoUtil.ComputeArea(one, size);
+    least = std::min(least, low), most = std::max(most, high), area += size, volume += size * mean;
   }
+  if (area > 0) ioFound.least = least, ioFound.most = most, ioFound.mean = volume / area;
 }
 
 }  // namespace
@@ -48,7 +44,7 @@ long QORAutoMidSurfaceMinimalZoneUtil::FindFaces(QORAutoMidSurfaceFacesGroup* iW
     QORAutoMidSurfaceSameOffsetFaces& found = oFaces.emplace_back();
     for (QORFace* face : wall.faces) found.faces.Append(face);
     found.least = wall.least, found.most = wall.most, found.mean = wall.mean;
-    if (type != QORAutoMidSurfacePairing::Constant) MeasureAtCorners(*pairing, found.faces, found.least, found.most);
+    if (type != QORAutoMidSurfacePairing::Constant) TakeFromFaces(*_pContext, found);
   }
   return isWhole ? S_OK : S_FALSE;
 }
