@@ -22,6 +22,7 @@
 #include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/Parts.h"
 #include "Support/RidgedShapes.h"
 #include "Support/Shapes.h"
 #include "Support/TubePiece.h"
@@ -1261,4 +1262,32 @@ TEST(FilletZones, CrossingsWithoutABlendAreNamed) {
   fillet->ForceAutoFilletV1();
   EXPECT_TRUE(Measures::IsValid(run.Result(fillet)));
   EXPECT_EQ(WarningsOf(*fillet), Warnings{std::string(QORAutoSharpEdgeLeft)});
+}
+
+// Walls of a housing that are laid apart are in each other's way: an edge stays sharp that gets its fillet where all
+// are laid together.
+TEST(FilletZones, LaidApartNoMoreEdgesStaySharpThanTogether) {
+  const std::vector<std::string> parts = Parts::List();
+  const auto housing =
+      std::ranges::find_if(parts, [](const std::string& part) { return part.find("56436") != std::string::npos; });
+  if (housing == parts.end()) GTEST_SKIP() << "no parts here";
+  std::array<int, 2> sharp = {};
+  for (const bool byZones : {false, true}) {
+    OneRun run;
+    QORTopAutoFillet* const fillet =
+        QORCreateTopAutoFillet(&run.factory, run.data, Parts::Read(&run.factory, *housing), 0.5, 0.5);
+    if (byZones) fillet->ForceAutoFilletV1();
+    run.Result(fillet);
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    QORListPtrQORVUXDiagnosis messages;
+    if (warning) warning->GetDiagnosisList(messages);
+    for (QORVUXDiagnosis* message : messages) {
+      QORListPtrQORBody places, others;
+      message->GetLocation(places, others);
+      for (QORBody* place : places)
+        if (QORFilletEdgesStaySharp == message->GetKey()) sharp[byZones] += place->GetEdges().Size();
+      message->Release();
+    }
+  }
+  EXPECT_LE(sharp[1], sharp[0]);
 }
