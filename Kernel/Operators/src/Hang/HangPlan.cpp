@@ -22,6 +22,7 @@
 #include "Hang/HangCorners.h"
 #include "Hang/HangReflect.h"
 #include "Hang/HangSkirt.h"
+#include "Hang/HangSteep.h"
 #include "Hang/HangWedge.h"
 #include "Maths/Tolerance.h"
 #include "Meshes/ShapeFolds.h"
@@ -390,23 +391,41 @@ std::vector<QORShapes> GroupsOf(const QORShapes& iWalls, const std::function<boo
   return groups;
 }
 
+/// Those whose lines get steep: their ribbons go far down.
+TopTools_MapOfShape FindSteep(const Walls& iWalls, const Pull& iPull) {
+  TopTools_MapOfShape steep;
+  for (const Wall& wall : iWalls.GetWalls())
+    for (const Border& border : wall.borders)
+      if (!border.smooth && !border.inner && !iWalls.Moves(border.beyond) &&
+          !FindSteepPlaces(border.edge, iWalls.FaceAt(wall.face), iPull).empty())
+        steep.Add(iWalls.FaceAt(wall.face));
+  return steep;
+}
+
 /// Walls in groups that are inclined at once: those that meet, and small groups together, as each step looks at the
-/// whole part. The largest come first, while the budget lasts.
-std::deque<QORShapes> FirstTries(const QORShapes& iWalls) {
+/// whole part. Those with the largest area for their time come first, while the budget lasts.
+std::deque<QORShapes> FirstTries(const QORShapes& iWalls, const TopTools_MapOfShape& iSteep) {
+  const auto isSteep = [&](const QORShapes& some) {
+    return std::ranges::any_of(some, [&](const TopoDS_Shape& wall) { return iSteep.Contains(wall); });
+  };
+  std::vector<QORShapes> groups = GroupsOf(iWalls, {});
+  std::ranges::stable_partition(groups, [&](const QORShapes& group) { return !isSteep(group); });
   std::deque<QORShapes> tries;
-  for (const QORShapes& group : GroupsOf(iWalls, {})) {
-    if (tries.empty() || tries.back().size() + group.size() > kTogether) tries.push_back({});
+  for (const QORShapes& group : groups) {
+    if (tries.empty() || tries.back().size() + group.size() > kTogether || isSteep(group) != isSteep(tries.back()))
+      tries.push_back({});
     tries.back().insert(tries.back().end(), group.begin(), group.end());
   }
-  std::vector<std::pair<double, size_t>> areas;
+  constexpr double kSteep = 3;  // times as long to cut, or longer
+  std::vector<std::pair<double, size_t>> order;
   for (size_t i = 0; i < tries.size(); i++) {
     GProp_GProps area;
     BRepGProp::SurfaceProperties(cutting::Together(tries[i]), area);
-    areas.push_back({-area.Mass(), i});
+    order.push_back({-area.Mass() / (isSteep(tries[i]) ? kSteep : 1), i});
   }
-  std::sort(areas.begin(), areas.end());
+  std::ranges::sort(order);
   std::deque<QORShapes> sorted;
-  for (const auto& [area, rank] : areas) sorted.push_back(tries[rank]);
+  for (const auto& [worth, rank] : order) sorted.push_back(tries[rank]);
   return sorted;
 }
 
@@ -473,7 +492,7 @@ QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, co
   // Walls that meet are inclined together, or their ribbons would end at each other's old places. Where that does not
   // work out one half after the other, down to those that go smoothly into each other. Second tries wait until all
   // others had their first one, and what takes long is left for the end.
-  std::deque<QORShapes> waiting = FirstTries(iWalls);
+  std::deque<QORShapes> waiting = FirstTries(iWalls, FindSteep(all, iPull));
   std::vector<QORShapes> tooLong;
   const auto tryOut = [&](const QORShapes& some, bool isLast) {
     if (plan.IsSpent()) return plan.Leave({{some, kTooLong}});
