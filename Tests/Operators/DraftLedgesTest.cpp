@@ -129,3 +129,23 @@ TEST(WallDraft, ALowWallBelowASlimPostKeepsItsEdgeWithoutTime) {
             std::vector<bool>({true, false, true, false}));
   EXPECT_TRUE(Measures::IsValid(draft.GetResult()));
 }
+
+/// Three sides of a plate have such posts: 339, 339 and 239 mm² of some 42,000. Two of them are less than a fiftieth of
+/// all walls, and stay; the third one turns.
+TEST(WallDraft, LowWallsThatStayAreFewTogether) {
+  OneRun run;
+  QORBody* part = Shapes::Box(&run.factory, 300, 200, 1);
+  for (const auto& [size, low] : {std::pair(QORMathPoint(1, 10, 39), QORMathPoint(150, 0, 1)),
+                                  {{1, 10, 39}, {150, 190, 1}},
+                                  {{10, 1, 39}, {0, 100, 1}},
+                                  {{200, 120, 60}, {50, 40, 1}}})
+    part = Shapes::Combined(&run.factory, 1, part, Shapes::Box(&run.factory, size[0], size[1], size[2], low));
+  QORWallDraft draft(&run.factory, run.data, part, QORMathDirection(0, 0, 1), 3);
+  draft.SetBudget(.1);
+  draft.Run();
+  const std::vector<bool> haveMoved =
+      Measures::AreInside(draft.GetResult(), {{50, -1, .5}, {50, 201, .5}, {-1, 50, .5}});
+  EXPECT_EQ(haveMoved[0] + haveMoved[1], 1);
+  EXPECT_FALSE(haveMoved[2]);
+  EXPECT_TRUE(Measures::IsValid(draft.GetResult()));
+}

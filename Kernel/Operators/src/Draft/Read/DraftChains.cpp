@@ -182,21 +182,28 @@ void Reader::FindChains() {
 /// A border below the line about which its chain turns moves, and leaves a ledge. A few low walls that go on beside a
 /// high one may be smaller than all these: they stay, and so do their borders.
 void Reader::FindSlight() {
-  constexpr double kMost = .02;  // of all walls: more are worth any border
+  constexpr double kMost = .02;  // of all walls, together: more are worth any border
   if (_terms.isCut) return;
-  for (Chain& chain : chains) {
-    const double area = AreaOf(chain);
-    if (area > kMost * GetWallArea()) continue;
+  double left = kMost * GetWallArea();
+  std::vector<std::pair<double, size_t>> slight;
+  for (size_t c = 0; c < chains.size(); c++) {
+    const double area = AreaOf(chains[c]);
+    if (area > left) continue;
     double ledges = 0;
-    for (const int wall : chain.walls)
+    for (const int wall : chains[c].walls)
       for (const offsets::Loop& loop : solid.faces[wall].loops)
         for (const offsets::Use& use : loop) {
           if (!IsHung(use.edge, wall)) continue;
           const offsets::Edge& edge = solid.edges[use.edge];
           const double length = edge.guide->DN((edge.first + edge.last) / 2, 1).Magnitude() * (edge.last - edge.first);
-          ledges += length * std::abs(chain.level - HeightOf(MiddleOf(use.edge))) * _tan;
+          ledges += length * std::abs(chains[c].level - HeightOf(MiddleOf(use.edge))) * _tan;
         }
-    chain.isSlight = ledges > area;
+    if (ledges > area) slight.push_back({area, c});
+  }
+  std::ranges::sort(slight);  // so that as many as possible keep their borders
+  for (const auto& [area, chain] : slight) {
+    left -= area;
+    chains[chain].isSlight = left >= 0;
   }
 }
 
