@@ -343,7 +343,8 @@ DraftedHalf DraftFromBelow(const DraftSettings& iSettings, QORBody* iSolid, cons
   const double worth = WorthOfWaiting(waiting, iWallArea);
   // Few walls need not use up all that the first half has spared.
   double budget = std::clamp(ioBudget, kLeastForHalf * worth, kBudget * worth);
-  ioBudget -= budget, ioForWedges = std::max(ioForWedges, kForWedges * worth);
+  // Wedges of both halves together take half as long again as those of one.
+  ioBudget -= budget, ioForWedges = std::max(ioForWedges, kForWedges * worth / 2);
   const QORListPtrQORFace others = FindOthers(faces, own);
   const DraftedHalf drafted = DraftHalf(
       settings, {iSolid, faces, others, {}, {}, ioProgress, ioLedger, budget, ioForWedges, false}, iData, ioBodies);
