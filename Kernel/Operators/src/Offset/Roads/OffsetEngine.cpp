@@ -602,9 +602,13 @@ bool FailsWithin(const TopoDS_Shape& iPart, const QORShapeOutcome& iNested) {
   return std::ranges::all_of(iNested.faults[0].cells, [&](const TopoDS_Shape& cell) { return faces.Contains(cell); });
 }
 
+// The small ones first: they share their work with the others, and a large one that fails may use up all of it.
 QORShapes SkinsOf(const QORShapes& iFaces) {
   QORShapes skins;
   cutting::AppendParts(cutting::Assembled(iFaces), skins);
+  std::ranges::stable_sort(skins, {}, [](const TopoDS_Shape& skin) {
+    return std::pair(cutting::CellsOf(skin, TopAbs_FACE).size(), cutting::LengthOf(skin));
+  });
   return skins;
 }
 
