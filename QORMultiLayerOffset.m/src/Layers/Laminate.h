@@ -2,9 +2,9 @@
 // What lies on a skin, and how high.
 //
 // A layer lies at the sum of the plies beneath it. Where they are higher than beside them they count in full, and what
-// they have more fades out over a zone on the lower side, along a cubic that is level at both ends
-// (Heights::At). A layer that lies higher than another one by a distance on
-// all faces does so in all zones, too, also where these overlap.
+// they have more fades out over a zone on the lower side, along a cubic that is level at both ends (Heights::At).
+// A layer that lies higher than another one by a distance on all faces does so in all zones, too, also where these
+// overlap.
 #include <map>
 #include <memory>
 #include <mutex>

@@ -1,7 +1,7 @@
 // All kinds of faces that take part in a draft. Who adds one adds a line to kKinds, and writes what it names: a field
 // of Role (Read/DraftRoles.h), what sets it (Read/DraftRead.h), the surface (DraftSurfaces.h) and, if need be, where
 // that ends (DraftBorders.h). Only faces that change are asked: walls of a chain that turns, and what goes along with
-// them (Roles::Changes).
+// them (Roles::Changes). So what finds a kind sets `chain` or `wall` of its Role.
 #include <functional>
 #include <ranges>
 
