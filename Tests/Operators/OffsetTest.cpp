@@ -12,6 +12,7 @@
 #include "Operators/Domains.h"
 #include "Operators/Split.h"
 #include "Support/AsSplines.h"
+#include "Support/Combined.h"
 #include "Support/Crevices.h"
 #include "Support/JournalChecker.h"
 #include "Support/KinkedSheet.h"
@@ -552,6 +553,28 @@ TEST(Offset, HalvesOfABallMoveAlikeHoweverTheyWereCut) {
       EXPECT_NEAR(Measures::Volume(outcome.body), below(20 - distance, -distance) - below(12 + distance, -distance),
                   0.01);
     }
+}
+
+// On a corner and in an edge of a block of 20 x 20 x 10, a ball of 4 has a pole where sharp edges end. What the moved
+// planes leave of it is the integral of their discs' corners over the height.
+TEST(Offset, BallsMoveOffTheirPolesInSharpCorners) {
+  struct {
+    int combination;
+    QORMathPoint centre;
+    double outwards, volume;
+  } const cases[] = {{1, {20, 20, 10}, 0.5, 5157.746204},  {1, {20, 20, 10}, -0.1, 4062.874502},
+                     {1, {20, 20, 10}, -0.5, 3417.996542}, {3, {10, 20, 10}, 0.5, 4785.252012},
+                     {3, {10, 20, 10}, 1.3, 6379.115179},  {3, {10, 20, 10}, -0.5, 3183.011135}};
+  for (const auto& [combination, centre, outwards, volume] : cases) {
+    SCOPED_TRACE(std::to_string(combination) + " by " + std::to_string(outwards));
+    QORGeoFactory factory;
+    QORBody* const part =
+        Shapes::Combined(&factory, combination, Shapes::Box(&factory, 20, 20, 10), Shapes::Sphere(&factory, 4, centre));
+    QORThickPlus offset(QORTopData(), part, -outwards);
+    const Outcome outcome = Ran(offset);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_NEAR(Measures::Volume(outcome.body), volume, 1e-3);
+  }
 }
 
 // The patch has no normal in its tip, (2, 0, 8), and beside it a place has several feet on it. Its moved surface may
