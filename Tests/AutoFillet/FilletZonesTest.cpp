@@ -1070,6 +1070,44 @@ TEST(FilletZones, AFadingStepIsRoundToItsTip) {
   EXPECT_EQ(CountStrips(rounded), (std::map<int, int>{{450, 1}, {600, 1}}));
 }
 
+// The wall of a step that gets steeper, 15 high in the end, has no room for two fillets of 9 beside each other. Where
+// the ridge turns back into its notch, that of the notch goes first: the ridge ends on the matter that it adds. Else
+// one of them stays away, and leaves sharp edges within the step. So there are two only, on the faces that are not
+// meant: a quarter of a circle each, behind the step and on top.
+TEST(FilletZones, WhereAStepTurnsBackItsNotchGoesFirst) {
+  OneRun run;
+  QORBody* const hollow =
+      Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 15, 50, {-25, 10, -1}), {}, {0, 1, 0}, M_PI / 2);
+  QORBody* const step =
+      Shapes::Combined(&run.factory, kCut, Shapes::Box(&run.factory, 10, 30, 20, {10, 10, 5}), hollow);
+  QORBody* const solid = Merge(&run.factory, kUnite, Shapes::Box(&run.factory, 30, 40, 10), step);
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, solid, 9, 9);
+  fillet->ForceAutoFilletV1();
+  const double high = 25 - std::sqrt(15 * 15 - 9 * 9);
+  for (const QORMathPoint& place : {QORMathPoint(15, 19, high), QORMathPoint(20, 39, 12), QORMathPoint(28, 20, 10)})
+    fillet->AddOnlyFace(Shapes::FaceAt(solid, place));
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_EQ(WarningsOf(*fillet), Warnings{});
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  int ends = 0;
+  for (QOREdge* edge : rounded->GetEdges()) {
+    QORListPtrQORCell faces;
+    QORTopSharpness sharpness;
+    edge->GetBoundedCells(rounded, faces);
+    edge->GetSharpness(QORTopData(), faces[1]->CastToFace(), faces[2]->CastToFace(), sharpness);
+    const bool isBesideStrip = std::ranges::any_of(faces, [](QORCell* face) {
+      return dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface()) != nullptr;
+    });
+    if (!isBesideStrip || sharpness.kind != 1) continue;
+    ends++;
+    EXPECT_NEAR(edge->GetLength(), 9 * M_PI / 2, 1e-3);
+    const QORMathPoint middle = Measures::Middle(edge);
+    EXPECT_LT(std::min(std::abs(middle[1] - 40), std::abs(middle[2] - 25)), 1e-6);
+  }
+  EXPECT_EQ(ends, 2);
+}
+
 // Many zones of these boxes are tried in vain.
 TEST(FilletZones, LeaveNothingInTheFactoryButTheResult) {
   QORGeoFactory factory;
