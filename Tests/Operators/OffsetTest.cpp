@@ -17,6 +17,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/KinkedSheet.h"
 #include "Support/Measures.h"
+#include "Support/NetFace.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Polyhedra.h"
@@ -834,6 +835,26 @@ TEST(Offset, SkinsThickenToSolids) {
     EXPECT_TRUE(JournalIsComplete({angle}, outcome.body, &journal));
     EXPECT_EQ(ItemsFrom(journal, Shapes::FaceAt(angle, {5, 5, 0})), "23/1 21/2 ");
   }
+}
+
+// Its border is of few pieces that bend often. At the origin it rises by 2 in 3 along x, its top stands at (3 pi, 0,
+// 4).
+TEST(Offset, WavySheetsMoveAndThicken) {
+  QORGeoFactory factory;
+  QORBody* const sheet = Shapes::WavyFace(&factory);
+  for (const double by : {-2., -0.5, 0.5, 1., 2.}) {
+    QORVUXJournalList journal(0);
+    QORThickPlus offset(QORTopData(0, &journal), sheet, by);
+    const Outcome moved = Ran(offset);
+    ASSERT_TRUE(moved.body) << by;
+    EXPECT_NEAR(Measures::Distance(moved.body, {3 * pi, 0, 4 + by}), 0, 2e-3) << by;
+    EXPECT_NEAR(Measures::Distance(moved.body, {-2 * by / std::sqrt(13), 0, 3 * by / std::sqrt(13)}), 0, 2e-3) << by;
+    EXPECT_TRUE(JournalIsComplete({sheet}, moved.body, &journal));
+  }
+  QORThickSurfacePlus thick(QORTopData(), sheet, 1, -1);
+  const Outcome layer = Ran(thick);
+  ASSERT_TRUE(layer.body);
+  EXPECT_NEAR(Measures::Volume(layer.body) / (2 * Measures::Area(sheet)), 1, 2e-3);
 }
 
 // 20 x 20 with a hole of radius 5: the sides of the hole are cylinders without seam.

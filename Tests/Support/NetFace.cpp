@@ -5,6 +5,7 @@
 #include <Geom_BSplineSurface.hxx>
 #include <TColgp_Array2OfPnt.hxx>
 #include <TopoDS_Face.hxx>
+#include <cmath>
 
 #include "Support/Shapes.h"
 
@@ -14,4 +15,15 @@ QORBody* Shapes::NetFace(QORGeoFactory* iFactory, const std::array<double, 25>& 
     for (int j = 0; j < 5; j++) points(i + 1, j + 1) = gp_Pnt(10 * i, 10 * j, iHeights[size_t(5 * i + j)]);
   const GeomAPI_PointsToBSplineSurface through(points, 4, 4, GeomAbs_C2, 1e-3);
   return FromOcct(iFactory, BRepBuilderAPI_MakeFace(through.Surface(), 1e-7).Face());
+}
+
+QORBody* Shapes::WavyFace(QORGeoFactory* iFactory) {
+  TColgp_Array2OfPnt points(1, 21, 1, 21);
+  for (int i = 1; i <= 21; i++)
+    for (int j = 1; j <= 21; j++) {
+      const double x = 2 * (i - 11), y = 2 * (j - 11);
+      points(i, j) = gp_Pnt(x, y, 4 * std::sin(x / 6) * std::cos(y / 6));
+    }
+  const GeomAPI_PointsToBSplineSurface through(points, 3, 8, GeomAbs_C2, 1e-3);
+  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(through.Surface(), 1e-6).Face());
 }

@@ -51,13 +51,17 @@ gp_Pnt2d Refined(const GeomAdaptor_Surface& iMoved, const gp_Pnt& iPoint, gp_Pnt
   return best;
 }
 
+// At its knots a moved curve lies on its faces, however far it strays between them: there are places between all of
+// them.
 double Deviation(const Edge& iEdge, const Handle(Geom2d_Curve) & iFlat, const GeomAdaptor_Surface& iSurface,
                  int iCount) {
   double most = 0;
   const Geom2dAdaptor_Curve flat(iFlat);
   const GeomAdaptor_Curve curve(iEdge.curve);
-  for (int i = 0; i <= iCount; i++) {
-    const double t = iEdge.start + (iEdge.end - iEdge.start) * i / iCount;
+  const int spans = curve.GetType() == GeomAbs_BSplineCurve ? curve.NbKnots() - 1 : 1;
+  const int count = std::max(iCount, 2 * spans);
+  for (int i = 0; i <= count; i++) {
+    const double t = iEdge.start + (iEdge.end - iEdge.start) * i / count;
     const gp_Pnt2d place = flat.Value(t);
     most = std::max(most, iSurface.Value(place.X(), place.Y()).Distance(curve.Value(t)));
   }
