@@ -857,6 +857,33 @@ TEST(Offset, WavySheetsMoveAndThicken) {
   EXPECT_NEAR(Measures::Volume(layer.body) / (2 * Measures::Area(sheet)), 1, 2e-3);
 }
 
+// An angle of legs 30 x 5 without the inner face of one leg. The sides of the opening run round it: each new cell comes
+// from the part of the border beside it, and no farther away than the corner of a layer of 1.
+TEST(Offset, SidesComeFromTheBorderBesideThem) {
+  QORGeoFactory factory;
+  QORBody* const angle =
+      Shapes::Bar(&factory, {{0, 0, 0}, {30, 0, 0}, {30, 0, 5}, {5, 0, 5}, {5, 0, 30}, {0, 0, 30}}, {0, 20, 0});
+  QORBody* const skin = Without(&factory, angle, {17.5, 10, 5});
+  for (const double by : {-1., 1.}) {
+    QORVUXJournalList journal(0);
+    QORThickSurfacePlus thick(QORTopData(0, &journal), skin, by, 0);
+    const Outcome outcome = Ran(thick);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
+    int created = 0;
+    for (QORVUXJournal* entry = nullptr; (entry = journal.Next(entry));) {
+      QORVUXJournalItem* const item = entry->CastToReportItem();
+      if (!item || item->GetType() != QORVUXJournal::Creation) continue;
+      for (QORGeometry* const made : *item->GetLastObjs())
+        for (QORGeometry* const old : *item->GetFirstObjs()) {
+          created++;
+          EXPECT_LT(Measures::Distance(static_cast<QORCell*>(made), static_cast<QORCell*>(old)), std::sqrt(3.) + 1e-6);
+        }
+    }
+    EXPECT_GT(created, 0);
+  }
+}
+
 // 20 x 20 with a hole of radius 5: the sides of the hole are cylinders without seam.
 TEST(Offset, ThickenedHolesHaveRoundSides) {
   QORGeoFactory factory;
