@@ -864,9 +864,9 @@ TEST(Offset, SidesComeFromTheBorderBesideThem) {
   QORBody* const angle =
       Shapes::Bar(&factory, {{0, 0, 0}, {30, 0, 0}, {30, 0, 5}, {5, 0, 5}, {5, 0, 30}, {0, 0, 30}}, {0, 20, 0});
   QORBody* const skin = Without(&factory, angle, {17.5, 10, 5});
-  for (const double by : {-1., 1.}) {
+  for (const auto& [first, second] : {std::pair(-1., 0.), {1., 0.}, {1., -0.5}}) {
     QORVUXJournalList journal(0);
-    QORThickSurfacePlus thick(QORTopData(0, &journal), skin, by, 0);
+    QORThickSurfacePlus thick(QORTopData(0, &journal), skin, first, second);
     const Outcome outcome = Ran(thick);
     ASSERT_TRUE(outcome.body);
     EXPECT_TRUE(JournalIsComplete({skin}, outcome.body, &journal));
