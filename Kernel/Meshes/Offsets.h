@@ -74,7 +74,6 @@ class QORExport QORPolyMeshMorphoClosure {
   long Run();  // as of an offset
 
   QORIPolyMesh* GetMesh() const { return _skin; }
-  bool IsInClosedZone(int iVertex) const;                 // it bridges a slit
   double GetMaxDistance() const { return _farthest[0]; }  // from the mesh, outside those zones
   double GetMaxDistanceInClosedZones() const { return _farthest[1]; }
 
@@ -85,7 +84,6 @@ class QORExport QORPolyMeshMorphoClosure {
   QORVar<QORIPolyMesh> _mesh, _skin;
   double _distance, _cell;
   QORVUXProgressBar* _progress = nullptr;
-  std::vector<char> _closed;  // by vertex
   double _farthest[2] = {0, 0};
 };
 QORExport QORPolyMeshMorphoClosure* QORCreateQORPolyMeshMorphoClosure(QORSoftwareConfiguration*, const QORTolerance&,

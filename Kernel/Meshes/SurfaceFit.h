@@ -18,7 +18,6 @@ class QORExport QORPowerCldPolygon : public QORPolyRefCounted {
   void SetFixed(int iPoint, bool iOn) {
     _points.at(iPoint).fixed = iOn;
   }  // the surface goes through it as well as it can
-  void SetBorder(int iPoint, bool iOn) { _points.at(iPoint).border = iOn; }
 
   // Accepted, without effect.
   void SetFilter(int, bool) {}
@@ -29,7 +28,7 @@ class QORExport QORPowerCldPolygon : public QORPolyRefCounted {
     QORMathPoint place;
     double tolerance;
     double u = 0, v = 0;
-    bool fixed = false, border = false;
+    bool fixed = false;
   };
   std::vector<Point> _points;
 };
@@ -66,7 +65,6 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
   int RunOperator() override;
   QORFace* GetFace();
   double GetMaxDeviation() const;
-  double GetG0Error() const;  // on the border
   double GetSuccessRatio() const;
   void GetPointsOutOfTolerance(QORListValQORMathPoint& ioPoints, QORRawColldouble* ioErrors = nullptr) const;
 
@@ -86,7 +84,6 @@ class QORExport QORPolygon2Surface : public QORTopOperator {
   double _tolerance, _share = 0.99, _most = HUGE_VAL, _stiffness = 1;
   int _mostArcs = 1024;
   std::unique_ptr<QORSplineFit> _fit;
-  std::vector<char> _onBorder;  // by sample
 
   int FitCloud();
   int FitMesh();

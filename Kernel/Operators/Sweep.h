@@ -36,8 +36,6 @@ class QORExport QORFrFTopologicalSegmentSweep : public QORTopOperator {
   }
   QORFrFTopologicalSegmentSweep* GetTopologicalSweepR12Adapter() { return this; }
 
-  int GetEvaluationOption(int iOption) const;
-  void SetEvaluationOption(int iOption, int iValue);
   /// At a share of the first guide: its origin lies on the guide, its third direction along it.
   bool EvalFrame(double iShare, QORMathAxis& oFrame);
   int RunOperator() override;
@@ -58,7 +56,6 @@ class QORExport QORFrFTopologicalSegmentSweep : public QORTopOperator {
   QORLaw *_angle = nullptr, *_back = nullptr, *_forward = nullptr;
   std::vector<std::pair<double, double>> _failing;
   std::vector<std::pair<QORVertex*, QORVertex*>> _retry;
-  std::vector<std::pair<int, int>> _options;
 };
 QORExport QORFrFTopologicalSegmentSweep* QORCreateFrFTopologicalSegmentSweep(QORGeoFactory* iFactory,
                                                                              const QORTopData& iData,

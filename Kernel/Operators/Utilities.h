@@ -60,9 +60,6 @@ class QORExport QORkyvModifyFaceUtil {
   static QORPersistentBody* CallNewBooleanDiff(QORPersistentBody* iBody1, QORPersistentBody* iBody2,
                                                QORkyvPersistentContext* iContext, int = 1,
                                                QORVUXJournalList* ioJournal = 0, int = 0);
-  static QORPersistentBody* CallNewBooleanInter(QORPersistentBody* iBody1, QORPersistentBody* iBody2,
-                                                QORkyvPersistentContext* iContext, int = 1,
-                                                QORVUXJournalList* ioJournal = 0, int = 0);
   static QORPersistentBody* CallRemoveFace(QORPersistentBody* iBody, const QORListPtrQORFace& iFaces,
                                            QORkyvPersistentContext* iContext, int = 0, int = 0);  // the gap closed
   static QORPersistentBody* CallRemoveFacesInShell(QORPersistentBody* iBody, const QORListPtrQORFace& iFaces,

@@ -43,12 +43,9 @@ class QORExport QORkyvBodyUtil {
   static void StreamBodyList(QORMathStream& ioStream, const QORListPtrQORBody& iBodies);
   static void StreamCellList(QORMathStream& ioStream, const QORListPtrQORCell& iCells);
   static void StreamJournal(QORMathStream& ioStream, QORGeoFactory* iFactory, const QORVUXJournalList* iJournal);
-  static void StreamListOfInt(QORMathStream& ioStream, const QORRawCollint& iValues);
   static void StreamListOfDouble(QORMathStream& ioStream, const QORRawColldouble& iValues);
   static void UnStreamBody(QORMathStream& ioStream, QORGeoFactory* iFactory, QORBody*& oBody);
-  static void UnStreamBodyList(QORMathStream& ioStream, QORGeoFactory* iFactory, QORListPtrQORBody& ioBodies);
   static void UnStreamCellList(QORMathStream& ioStream, QORGeoFactory* iFactory, QORListPtrQORCell& ioCells);
   static void UnStreamJournal(QORMathStream& ioStream, QORGeoFactory* iFactory, QORVUXJournalList*& oJournal);  // new
-  static void UnStreamListOfInt(QORMathStream& ioStream, QORRawCollint& ioValues);
   static void UnStreamListOfDouble(QORMathStream& ioStream, QORRawColldouble& ioValues);
 };

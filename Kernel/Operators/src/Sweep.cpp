@@ -129,17 +129,6 @@ void QORFrFTopologicalSegmentSweep::SetRetryVertices(const QORListPtrQORVertex& 
     if (iStarts[i] && iEnds[i]) _retry.push_back({iStarts[i], iEnds[i]});
 }
 
-int QORFrFTopologicalSegmentSweep::GetEvaluationOption(int iOption) const {
-  for (const auto& [option, value] : _options)
-    if (option == iOption) return value;
-  return 0;
-}
-
-void QORFrFTopologicalSegmentSweep::SetEvaluationOption(int iOption, int iValue) {
-  std::erase_if(_options, [&](const auto& option) { return option.first == iOption; });
-  _options.push_back({iOption, iValue});
-}
-
 namespace {
 
 skins::SegmentSweep::Laws LawsOf(QORLaw* iAngle, QORLaw* iBack, QORLaw* iForward) {

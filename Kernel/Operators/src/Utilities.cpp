@@ -210,11 +210,6 @@ QORPersistentBody* QORkyvModifyFaceUtil::CallNewBooleanUnion(QORPersistentBody* 
                                                              QORVUXJournalList* ioJournal, int) {
   return Boolean(1, iBody1, iBody2, iContext, ioJournal);
 }
-QORPersistentBody* QORkyvModifyFaceUtil::CallNewBooleanInter(QORPersistentBody* iBody1, QORPersistentBody* iBody2,
-                                                             QORkyvPersistentContext* iContext, int,
-                                                             QORVUXJournalList* ioJournal, int) {
-  return Boolean(2, iBody1, iBody2, iContext, ioJournal);
-}
 QORPersistentBody* QORkyvModifyFaceUtil::CallNewBooleanDiff(QORPersistentBody* iBody1, QORPersistentBody* iBody2,
                                                             QORkyvPersistentContext* iContext, int,
                                                             QORVUXJournalList* ioJournal, int) {

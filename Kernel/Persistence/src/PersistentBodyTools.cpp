@@ -170,9 +170,6 @@ void QORkyvBodyUtil::StreamCellList(QORMathStream& ioStream, const QORListPtrQOR
 void QORkyvBodyUtil::UnStreamBody(QORMathStream& ioStream, QORGeoFactory* iFactory, QORBody*& oBody) {
   oBody = UnStreamTag<QORBody>(ioStream, iFactory);
 }
-void QORkyvBodyUtil::UnStreamBodyList(QORMathStream& ioStream, QORGeoFactory* iFactory, QORListPtrQORBody& ioBodies) {
-  UnStreamTags<QORBody>(ioStream, iFactory, ioBodies);
-}
 void QORkyvBodyUtil::UnStreamCellList(QORMathStream& ioStream, QORGeoFactory* iFactory, QORListPtrQORCell& ioCells) {
   UnStreamTags<QORCell>(ioStream, iFactory, ioCells);
 }
@@ -189,18 +186,9 @@ void QORkyvBodyUtil::UnStreamJournal(QORMathStream& ioStream, QORGeoFactory* iFa
   if (there) oJournal = QORVUXJournalList::UnStream(nullptr, iFactory, ioStream);
 }
 
-void QORkyvBodyUtil::StreamListOfInt(QORMathStream& ioStream, const QORRawCollint& iValues) {
-  ioStream.WriteLong(iValues.Size(), "Number");
-  for (int value : iValues) ioStream.WriteLong(value, "Value");
-}
 void QORkyvBodyUtil::StreamListOfDouble(QORMathStream& ioStream, const QORRawColldouble& iValues) {
   ioStream.WriteLong(iValues.Size(), "Number");
   for (double value : iValues) ioStream.WriteDouble(value, "Value");
-}
-void QORkyvBodyUtil::UnStreamListOfInt(QORMathStream& ioStream, QORRawCollint& ioValues) {
-  int count = 0;
-  ioStream.ReadCount(count, "Number");
-  for (int i = 0, value = 0; i < count && ioStream.ReadLong(value, "Value"); i++) ioValues.Append(value);
 }
 void QORkyvBodyUtil::UnStreamListOfDouble(QORMathStream& ioStream, QORRawColldouble& ioValues) {
   int count = 0;

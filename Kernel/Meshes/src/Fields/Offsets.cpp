@@ -87,24 +87,18 @@ long QORFuzzyOffsetOper::Run(int) {
   return result;
 }
 
-bool QORPolyMeshMorphoClosure::IsInClosedZone(int iVertex) const {
-  return iVertex > 0 && iVertex < int(_closed.size()) && _closed[iVertex];
-}
-
 long QORPolyMeshMorphoClosure::Run() {
   _skin->Clear();
-  _closed.clear();
   _farthest[0] = _farthest[1] = 0;
   const long result = AnswerOf(QORMakeMedian(*_mesh, _distance, _cell, *_skin, _progress));
   if (result != S_OK) return result;
   const QORSkinField field(*_mesh);
-  _closed.resize(_skin->GetMaxVertex() + 1);
   for (int v = 1; v <= _skin->GetMaxVertex(); v++) {
     QORMathPoint point;
     if (!_skin->IsVertexUsed(v) || _skin->GetPosition(v, point) != S_OK) continue;
     const QORSkinField::Foot foot = field.FootOf(point);
-    _closed[v] = foot.onBorder && !_skin->IsBoundaryVertex(v);
-    _farthest[int(_closed[v])] = std::max(_farthest[int(_closed[v])], foot.distance);
+    double& farthest = _farthest[foot.onBorder && !_skin->IsBoundaryVertex(v)];
+    farthest = std::max(farthest, foot.distance);
   }
   return S_OK;
 }

@@ -19,7 +19,6 @@ struct QORMeshFit {
   int answer = 2;  // 0 done; 1 fewer vertices than asked are near enough; 2 not such a mesh; 3 no surface
   TopoDS_Face face;
   std::unique_ptr<QORSplineFit> fit;
-  std::vector<char> onBorder;  // by sample
 };
 
 /// One face for a whole mesh, which may have holes and handles.
