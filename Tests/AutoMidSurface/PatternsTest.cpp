@@ -425,6 +425,25 @@ TEST(Patterns, ShowTheirGraphToThoseWhoAsk) {
   EXPECT_EQ(log.Count("_minDistBetweenSmoothSkins : 2"), 2);
 }
 
+// Three walls stand on a plate, whose sides are its bottom and four bays.
+TEST(Patterns, ShowTheirFrameworkToThoseWhoAsk) {
+  const std::vector<std::pair<const char*, const char*>> wishes = {{"QORAutoMidSurfacePilot", "GetEnv"},
+                                                                   {"QORAutoMidSurface_DumpPilot", "1"},
+                                                                   {"QORAutoMidSurface_ForceStructureRecog", "1"}};
+  for (const auto& [name, value] : wishes) setenv(name, value, 1);
+  QORVUXActivateDebug(nullptr);
+  OneRun run;
+  const std::unique_ptr<QORAutoMidSurfaceOpe> middle(
+      QORCreateAutoMidSurfaceOperator(&run.factory, run.data, PlateWithWalls(&run.factory, {20, 50, 80})));
+  middle->SetAutoMaxThickness(1);
+  const Ledger log("QORVUXDebug", *middle);
+  for (const auto& [name, value] : wishes) unsetenv(name);
+  EXPECT_EQ(log.Count("Main Manifold Component Detected : "), 1) << log.told;
+  EXPECT_GE(log.Count("[AUTOMIDSURFACE_TEST_ForceStructureRecog] = 1\n"), 1);
+  EXPECT_EQ(log.Count("  _neighborPairArcs :"), 5);
+  EXPECT_EQ(log.Count("  _microJunctionType : TJunction\n"), 3);
+}
+
 // A floor of 2 below a wall, and one of 2.5: too uneven for the hull of anything but a flat shape.
 TEST(Patterns, SayWhyAHullIsNone) {
   OneRun run;

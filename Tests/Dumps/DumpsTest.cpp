@@ -1,8 +1,10 @@
 // What operators tell of a run, for who looks for a fault in it.
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <map>
 
+#include "Base/System.h"
 #include "Base/Trace.h"
 #include "Support/OneRun.h"
 #include "Support/RecordedCase.h"
@@ -77,3 +79,30 @@ TEST_P(Dumps, TellWhatWasAskedForAndWhatCame) {
 }
 INSTANTIATE_TEST_SUITE_P(All, Dumps, testing::ValuesIn(RecordedCase::All()),
                          [](const auto& info) { return std::string(info.param->name); });
+
+// Three rectangles in a row, of which the middle one goes over from 2 to 4, have ten edges and two lines between them.
+// Two at a right angle, of 2 and 3, have seven edges, and one of these is sharp.
+TEST(ElementDumps, TellOfWhatAnOffsetByAreasIsMadeOf) {
+  constexpr const char* kWish = "QORHybridVariableOffset_AllRepsOutputPath";
+  const auto elementsOf = [](const std::string& iCase) {
+    OneRun run;
+    QORVUXOutput output("", 3);
+    QORVUXOutput* const before = QORVUXOutput::SetCurrent(&output);
+    for (const RecordedCase* one : RecordedCase::All())
+      if (one->name == iCase) std::unique_ptr<QORTopOperator>(one->make(&run.factory, run.data))->Run();
+    QORVUXOutput::SetCurrent(before);
+    return std::string(output.Get());
+  };
+  QORVUXActivateDebug(nullptr);  // else the variable means nothing
+  setenv(kWish, "console", 1);
+  const std::string band = elementsOf("HybridOffsetBand"), corner = elementsOf("HybridOffsetCorner");
+  unsetenv(kWish);
+  for (const char* line :
+       {"(SubBody)::DumpClass ====> 3 ", "(ItShellB)::DumpClass ====> 3 ", "(LkEdge)::DumpClass ====> 10 ",
+        "_SharpnessType = SmoothLinkEdge\n", "_OffsetValue = 2\n", "_OffsetValue = 4\n",
+        "(FnlWire)::DumpClass ====> 2 ", "_FinalEndLaw     = 4  IsExplicit = 1\n"})
+    EXPECT_NE(band.find(line), std::string::npos) << line;
+  for (const char* line : {"(SubBody)::DumpClass ====> 2 ", "(LkEdge)::DumpClass ====> 7 ",
+                           "_SharpnessType = SharpLinkEdge\n", "_ConstantOffsetValueVsSubBody = 3\n"})
+    EXPECT_NE(corner.find(line), std::string::npos) << line;
+}

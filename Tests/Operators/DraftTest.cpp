@@ -392,6 +392,27 @@ TEST(WallDraft, SplinesThatAreToriGoWithTheirWalls) {
   EXPECT_NEAR(Measures::Volume(drafted), M_PI * (core + surface + turns + 4. / 3), 1e-4);
 }
 
+// An elliptic post has rounds that are no tori. Drafted it is a ball of radius 1 rolled over a core that grows towards
+// its foot: each level section runs all along at one distance outside the ellipse.
+TEST(WallDraft, FreeFormRoundsGoWithTheirWalls) {
+  OneRun run;
+  QORBody* const post = Rounded(run, Shapes::EllipticBar(&run.factory, 10, 6, 5), 1, 0);
+  auto* const draft = new QORWallDraft(&run.factory, run.data, post, kUp, 3);
+  QORBody* const drafted = run.Result(draft);
+  EXPECT_TRUE(draft->GetLeft().empty());
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  const double angle = 3 * kDegree, touch = std::sin(angle), foot = 3 * std::tan(angle);
+  const double girth = Integral([](double t) { return std::hypot(10 * std::sin(t), 6 * std::cos(t)); }, 0, 2 * QORPI);
+  const auto areaAt = [&](double out) { return QORPI * 60 + girth * out + QORPI * out * out; };
+  const auto ball = [](double height) { return std::sqrt(1 - height * height) - 1; };
+  const double volume =
+      Integral([&](double height) { return areaAt(ball(height)); }, touch, 1) +
+      Integral([&](double depth) { return areaAt(1 / std::cos(angle) - 1 + depth * std::tan(angle)); }, -touch,
+               3 - touch) +
+      Integral([&](double height) { return areaAt(foot + ball(height)); }, -1, touch);
+  EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-3);
+}
+
 // Between a wall that turns and one that stays it looks like a chamfer that is to be laid anew.
 TEST(WallDraft, ANarrowWallThatIsKeptStaysUpright) {
   OneRun run;
