@@ -642,6 +642,27 @@ TEST(Offset, BoresThatTouchInAnEdgeAreSoonDone) {
   EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 20);
 }
 
+// A bore of 2 with a countersink of 45 degrees leaves a wall of 1 beside it. Shrunk by half of that, the bore and the
+// side touch in a line.
+TEST(VanishingOffset, WallsTwiceAsThickAsTheDistanceOpen) {
+  QORGeoFactory factory;
+  QORBody* part =
+      Shapes::Combined(&factory, 3, Shapes::Box(&factory, 20, 20, 10), Shapes::Cylinder(&factory, 2, 10, {10, 17, 0}));
+  part = Shapes::Combined(&factory, 3, part, Shapes::Cone(&factory, 2, 6, 4, {10, 17, 6}));
+  QORThickPlus offset(QORTopData(), part, 0.5);
+  offset.Run();
+  double sunk = 0;  // discs, without what lies beyond the side
+  constexpr int kDiscs = 1000;
+  const double top = 5.5 + std::sqrt(0.5);
+  for (int i = 0; i < kDiscs; i++) {
+    const double radius = std::lerp(2.5, top, (i + 0.5) / kDiscs), square = radius * radius;
+    const double beyond = square * std::acos(2.5 / radius) - 2.5 * std::sqrt(square - 6.25);
+    sunk += (top - 2.5) / kDiscs * (M_PI * square - beyond);
+  }
+  const double bore = M_PI * 6.25 * (9 - (top - 2.5));
+  EXPECT_NEAR(Measures::Volume(offset.GetResult()), 19 * 19 * 9 - bore - sunk, 0.02);
+}
+
 // Between these bores 1 is left. Without cuts they cannot end at each other once that is gone.
 TEST(Offset, ThinWallsThatVanishAreNamedFirst) {
   QORGeoFactory factory;

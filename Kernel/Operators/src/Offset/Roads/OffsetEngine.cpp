@@ -221,6 +221,23 @@ std::vector<Tried> FollowInTurns(const std::vector<Try>& iTries, Call& ioCall, d
   return outcomes;
 }
 
+// Of a wall just twice as thick as the distance, or a gap as wide, nothing is left but a line in which the result
+// touches itself, and so bounds no solid. Farther by a hundredth of what counts as one place it parts or closes there.
+Tried MoveAHairFarther(const Part& iPart, Call& ioCall) {
+  constexpr double kHair = 0.01 * QORResolution;
+  const auto farther = [distance = iPart.first](const TopoDS_Face& face) {
+    const double way = distance(face);
+    return way == 0 ? 0 : way + std::copysign(kHair, way);
+  };
+  std::vector<Road> roads{MoveOnly};
+  roads.insert(roads.end(), kQuickRoads.begin(), kQuickRoads.end());
+  double left = ioCall.work;
+  const Tried outcome = FollowTogether({{iPart.kind, iPart.shape, farther, {}, iPart.deviation}, roads},
+                                       std::min(kMostOfRoad, left), left, ioCall);
+  if (outcome.shape.IsNull()) ioCall.work = left;
+  return outcome;
+}
+
 // The first sound result: of the moved topology, of one trimmed where it crosses itself, else of an arrangement. Where
 // the former has few faces at fault it is nearly right, and the arrangement starts from it. Of several failures the one
 // that names the fewest faces tells most. `iMost`: work for each of the ways after the detour.
@@ -244,6 +261,8 @@ QORShapeOutcome Treat(const Part& iPart, Call& ioCall, const Detour& iDetour = {
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
     if (TellsMore(outcome, best)) best = outcome;
   }
+  if (iPart.kind == Part::Solid && ioCall.cuts && !ioCall.here && ioCall.work > 0 && MovesQuickly(iPart.shape))
+    if (const Tried farther = MoveAHairFarther(iPart, ioCall); !farther.shape.IsNull()) return farther;
   if (best.faults[0].cells.empty()) best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
   return best;
 }
