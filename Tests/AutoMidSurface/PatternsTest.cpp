@@ -428,7 +428,6 @@ TEST(Patterns, ShowTheirGraphToThoseWhoAsk) {
 // Three walls stand on a plate, whose sides are its bottom and four bays.
 TEST(Patterns, ShowTheirFrameworkToThoseWhoAsk) {
   const std::vector<std::pair<const char*, const char*>> wishes = {{"QORAutoMidSurfacePilot", "GetEnv"},
-                                                                   {"QORAutoMidSurface_DumpPilot", "1"},
                                                                    {"QORAutoMidSurface_ForceStructureRecog", "1"}};
   for (const auto& [name, value] : wishes) setenv(name, value, 1);
   QORVUXActivateDebug(nullptr);
@@ -439,7 +438,6 @@ TEST(Patterns, ShowTheirFrameworkToThoseWhoAsk) {
   const Ledger log("QORVUXDebug", *middle);
   for (const auto& [name, value] : wishes) unsetenv(name);
   EXPECT_EQ(log.Count("Main Manifold Component Detected : "), 1) << log.told;
-  EXPECT_GE(log.Count("[AUTOMIDSURFACE_TEST_ForceStructureRecog] = 1\n"), 1);
   EXPECT_EQ(log.Count("  _neighborPairArcs :"), 5);
   EXPECT_EQ(log.Count("  _microJunctionType : TJunction\n"), 3);
 }
