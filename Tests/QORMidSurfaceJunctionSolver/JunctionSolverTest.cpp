@@ -91,6 +91,12 @@ void CornerOfOrphans(const MidSurface& iSkins, Input& ioInput) {
   Corner(iSkins, ioInput);
   ioInput.SetTrueJunction(0);
 }
+// Each side of the plate goes on by 1.5 into a gap of 2: both cover its midst, which keeps its borders.
+void RibOfOrphans(const MidSurface& iSkins, Input& ioInput) {
+  for (const Point& place : {Point(49, 20, 0), Point(50, 20, 1), Point(51, 20, 0)})
+    ioInput.AddConnection(iSkins.EdgeAt(place), 1.5, QORMSJSExtrapol, place[2] == 0);
+  ioInput.SetTrueJunction(0);
+}
 void RibOnFaces(const MidSurface& iSkins, Input& ioInput) {
   ioInput.AddConnection(iSkins.EdgeAt({50, 20, 1}), 2, QORMSJSExtrapol, 1);
   ioInput.AddConnection(iSkins.FaceAt({20, 20, 0}));
@@ -162,6 +168,7 @@ const Case kCases[] = {
     {"rib on a plate", kRib, RibOnFaces, 100 * 40 + 20 * 40, 3, 1, 0},
     {"rib over the gap of a plate", kRibOverGap, std::bind_front(RibOverGap, QORMSJSExtrapol), 100 * 40 + 20 * 40, 3, 1,
      0},
+    {"rib over the gap of a plate, said to be none", kRibOverGap, RibOfOrphans, 100 * 40 + 20 * 40, 5, 3, 0, 40, 3},
     {"rib on a blend", kRibOverGap, std::bind_front(RibOverGap, QORMSJSBlendG0), 100 * 40 + 20 * 40, 3, 1, 4},
     {"step", kStep, std::bind_front(Step, QORMSJSBlendG0, true), 2 * 40 * 30 + 25 * 30, 3, 0, 2},
     {"step without a main border", kStep, std::bind_front(Step, QORMSJSBlendG0, false), 2 * 40 * 30 + 25 * 30, 3, 0, 2},

@@ -142,7 +142,8 @@ void Manifold::SetConnectionsStatus(const QORSkinJoin& iJoin) {
     }
 }
 
-// What a border has grown by, or a surface that leads from it, hangs on its skin; at a seam another one begins.
+// What a border has grown by, or a surface that leads from it, hangs on its skin; at a seam another one begins. Where
+// two have grown over each other in one surface, what both cover lies between seams: it goes to the one beside it.
 Manifold::Owners Manifold::FindOwners(QORPersistentBody* iJoined, const QORListPtrQOREdge& iSeams) const {
   QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
   Owners owners;
@@ -154,24 +155,28 @@ Manifold::Owners Manifold::FindOwners(QORPersistentBody* iJoined, const QORListP
     infra.GetListOfPersistentFacesRepresentation(names, iJoined, faces);
     for (QORFace* face : faces) owners.emplace(face, skin);
   }
-  const auto findBeside = [&](QORFace* iFace) -> QORkyvMSJSConnectedMinimalSkin* {
+  const auto findBeside = [&](QORFace* iFace, bool iIsCovered) -> QORkyvMSJSConnectedMinimalSkin* {
     QORListPtrQORCell border, around;
     iFace->GetCells(1, border);
-    for (QORCell* edge : border)
-      if (!iSeams.Locate(edge->CastToEdge())) edge->GetBoundedCells(iJoined->GetBody(), around);
+    for (QORCell* edge : border) {
+      QORListPtrQORCell there;
+      edge->GetBoundedCells(iJoined->GetBody(), there);
+      if (!iSeams.Locate(edge->CastToEdge()) || (iIsCovered && there.Size() == 2)) around.Append(there);
+    }
     for (QORCell* face : around)
       if (const auto known = owners.find(face); known != owners.end()) return known->second;
     return nullptr;
   };
   QORListPtrQORFace left = iJoined->GetBody()->GetFaces();
-  for (int before = left.Size() + 1; left.Size() && left.Size() < before;) {
-    before = left.Size();
-    for (QORFace* face : QORListPtrQORFace(left))
-      if (owners.contains(face))
-        left.RemoveValue(face);
-      else if (auto* const skin = findBeside(face))
-        owners.emplace(face, skin), left.RemoveValue(face);
-  }
+  for (const bool isCovered : {false, true})
+    for (int before = left.Size() + 1; left.Size() && left.Size() < before;) {
+      before = left.Size();
+      for (QORFace* face : QORListPtrQORFace(left))
+        if (owners.contains(face))
+          left.RemoveValue(face);
+        else if (auto* const skin = findBeside(face, isCovered))
+          owners.emplace(face, skin), left.RemoveValue(face);
+    }
   return owners;
 }
 
