@@ -945,6 +945,39 @@ TEST(AutoFillet, FilletsMayTouchAndReachEdgesAtOnce) {
   ExpectAllRound(run, both->GetResult(), 1);
 }
 
+// Fillets that just touch each other, or just reach an edge, get a line of the face between them. Of the same width on
+// a larger part, it was too narrow for its larger balls: from 1.7 times the size on, steps and smaller radii came back.
+TEST(AutoFillet, FilletsMayTouchInAnySize) {
+  struct Boss {
+    double radius;
+    QORMathVector plate, boss;
+    QORMathPoint corner;
+  };
+  for (const auto& [radius, plate, boss, corner] :
+       {Boss{1, {40, 30, 15}, {10, 20, 6}, {10, 15, 10}}, Boss{2, {40, 30, 15}, {30, 20, 7}, {-5, 15, 10}},
+        Boss{1, {40, 30, 15}, {6, 5, 7}, {-1, 24, 10}}, Boss{1, {34, 29, 2}, {6, 4, 4}, {28, 27, 1}}}) {
+    int faces = 0;
+    double area = 0;
+    for (const double size : {1., 0.5, 2., 5., 25.4}) {
+      SCOPED_TRACE(testing::Message() << boss[0] << " long, in size " << size);
+      OneRun run;
+      const QORMathVector block = plate * size, post = boss * size;
+      const std::unique_ptr<QORTopOperator> both(
+          QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, Shapes::Box(&run.factory, block[0], block[1], block[2]),
+                                 Shapes::Box(&run.factory, post[0], post[1], post[2],
+                                             {corner[0] * size, corner[1] * size, corner[2] * size})));
+      both->Run();
+      QORBody* const rounded =
+          run.Result(QORCreateTopAutoFillet(&run.factory, run.data, both->GetResult(), radius * size, radius * size));
+      EXPECT_TRUE(Measures::IsValid(rounded));
+      EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(run.operation->GetWarning()));
+      if (size == 1) faces = rounded->GetFaces().Size(), area = Measures::Area(rounded);
+      EXPECT_EQ(rounded->GetFaces().Size(), faces);
+      EXPECT_NEAR(Measures::Area(rounded) / size / size, area, 1e-4 * area);
+    }
+  }
+}
+
 // A chamfer of 1 runs out into a wall that leans by 20 degrees, and the top goes on from there. Balls of 1.43 and more
 // took these two borders of the wall for those of a narrow face: it was to give way, the part with it, and steps
 // stayed.

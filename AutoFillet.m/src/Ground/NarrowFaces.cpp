@@ -261,7 +261,8 @@ std::vector<std::pair<size_t, size_t>> FindMissingGaps(const std::vector<SharpEd
   ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
     const SharpEdge &own = iEdges[one], &next = iEdges[other];
     if (own.isConvex == next.isConvex) return;
-    const double hair = own.edge->GetFactory()->GetResolution() / 2;
+    const double hair =
+        QORFaceRoom::GetHair(std::max(own.radius, next.radius), own.edge->GetFactory()->GetResolution()) / 2;
     if (!AreAcross(own, next, std::max(reaches.Of(one), reaches.Of(other)) + hair)) return;
     const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));  // begun from both, as it may halt
     const auto isJust = [&](double reach) { return std::abs(reach - width) < hair; };

@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr double kGap = 1.1;  // resolutions: the kernel takes what is nearer for touching
-
 using Edges = std::vector<SharpEdge>;
 
 /// Chooses a radius for each edge, has the part rounded, and tells what has become of it.
@@ -34,8 +32,8 @@ class Plan {
  private:
   std::unique_ptr<Rounding> Round(Edges iEdges) const;
   /// A gap between fillets makes no other radius.
-  bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - 1.01 * GetGap(); }
-  double GetGap() const { return kGap * _body->GetFactory()->GetResolution(); }
+  bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - 1.01 * GapFor(iOther); }
+  double GapFor(double iRadius) const { return QORFaceRoom::GapFor(iRadius, _body->GetFactory()->GetResolution()); }
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
@@ -113,7 +111,9 @@ std::vector<SharpEdge> ChooseRadii(const FineOutlines& iOutlines, double iResolu
   const std::unordered_set<QOREdge*> yielding = iOutlines.FindYielding();
   for (SharpEdge& one : edges) one.yields = yielding.count(one.edge) > 0;
   std::vector<double> lacks(edges.size());
-  for (const auto& [edge, across] : FindMissingGaps(edges)) lacks[edge] = lacks[across] = kGap * iResolution;
+  for (const auto& [edge, across] : FindMissingGaps(edges))
+    for (const size_t i : {edge, across})
+      lacks[i] = QORFaceRoom::GapFor(std::max(edges[edge].radius, edges[across].radius), iResolution);
   for (const std::vector<size_t>& group : FindConnected(edges)) {
     double less = 0;
     for (const size_t i : group) less = std::max(less, lacks[i]);

@@ -35,6 +35,12 @@ struct QORFaceRoom {
   static constexpr double kMostTurn = 2.8;  // rad: faces that are nearly parallel meet far away
   static constexpr double kNever = 1e300;   // no ball is as large
 
+  /// Fillets that touch, or just reach an edge, get this much less, so that a line of the face is left between them.
+  /// The larger the ball, the flatter it runs out there: how sure it is where it ends hangs on the share of its radius.
+  static double GapFor(double iRadius, double iResolution) { return 1.1 * GetHair(iRadius, iResolution); }
+  /// What is nearer is taken for touching.
+  static double GetHair(double iRadius, double iResolution) { return std::max(iResolution, 1e-3 * iRadius); }
+
   static double ReachOf(double iRadius, double iTurn) {
     return iRadius * std::tan(std::min(std::abs(iTurn), kMostTurn) / 2);
   }
