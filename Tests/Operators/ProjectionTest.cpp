@@ -18,6 +18,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
+#include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
 #include "Topology/Queries.h"
 
@@ -524,5 +525,30 @@ TEST(Projection, LeavesNoTrifleWhereTheWayGrazesARim) {
     QORBody* const image = run.Result(QORCreateTopSmartProject(&run.factory, run.data, line, rounded, &way));
     ASSERT_TRUE(image);
     EXPECT_EQ(image->GetEdges().Size(), 2);  // up the wall and over the rim
+  }
+}
+
+// Half of a pyramid, open where it was cut: on both of its slopes a line runs out over the border. Nothing but its
+// image is left there, as far as the border.
+TEST(Projection, LeavesNoTrifleWhereAWireRunsOutOverTheBorder) {
+  QORGeoFactory factory;
+  QORBody* const half = Shapes::Polyhedron(&factory, {{0, 0, 0}, {20, 0, 0}, {20, 10, 0}, {0, 10, 0}, {10, 10, 10}},
+                                           {{{0, 3, 2, 1}}, {{0, 1, 4}}, {{1, 2, 4}}, {{3, 0, 4}}, {{2, 3, 4}}});
+  QORListPtrQORCell open;
+  open.Append(Shapes::FaceAt(half, {10, 10, 5}));
+  const std::unique_ptr<QORTopOperator> skin(QORCreateRemoveFacesInShell(&factory, QORTopData(), half, open));
+  skin->Run();
+  for (const bool isBehind : {false, true}) {
+    const auto at = [&](double along) { return QORMathPoint(isBehind ? 20 - along : along, along + 0.707, along); };
+    QORBody* const wire = Shapes::Polyline(&factory, {at(9.764), at(9.004), at(1.996)});
+    const std::unique_ptr<QORTopSmartProject> projection(
+        QORCreateTopSmartProject(&factory, QORTopData(), wire, skin->GetResult()));
+    projection->SetMaxDistanceValue(0.5);
+    projection->Run();
+    ASSERT_TRUE(projection->GetResult());
+    EXPECT_EQ(projection->GetResult()->GetNbDomains(), 1);
+    double length = 0;
+    for (QOREdge* edge : projection->GetResult()->GetEdges()) length += edge->GetLength();
+    EXPECT_NEAR(length, (10 - 0.707 - 1.996) * std::sqrt(3), 1e-3);
   }
 }

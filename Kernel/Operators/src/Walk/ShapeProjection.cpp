@@ -63,6 +63,8 @@ bool IsCovered(const BRepAdaptor_Curve& iCurve, std::vector<Stretch> iStretches)
   return gaps < 1e-3 * (iCurve.LastParameter() - iCurve.FirstParameter());
 }
 
+constexpr double kJoined = 10 * kResolution;  // images that end nearer to each other share a vertex
+
 class Projector {
  public:
   Projector(const TopoDS_Shape& iSupport, const ProjectionWay& iWay) : _way(iWay), _finder(iSupport, iWay.direction) {
@@ -373,7 +375,7 @@ class Projector {
   // ---- images
 
   TopoDS_Vertex VertexFor(const gp_Pnt& iPoint, const QORShapes& iSources, const TopoDS_Shape& iCarrier,
-                          double iReach = 10 * kResolution) {
+                          double iReach = kJoined) {
     for (const auto& known : _vertices) {
       double gap = BRep_Tool::Pnt(known).Distance(iPoint);
       if (gap > iReach) continue;
@@ -410,10 +412,9 @@ class Projector {
     double length = 0;
     for (size_t i = 0; i + 1 < branch.places.size(); i++)
       length += branch.places[i].foot.point.Distance(branch.places[i + 1].foot.point);
-    // Where the way only grazes a face, a foot runs a thousand times as far as the source: that is no line. Vertices
-    // join what lies on both sides of it.
-    const double least = Grazes(from.foot) && Grazes(to.foot) ? 10 * kResolution : kResolution;
-    if (length < least || branch.Cell().ShapeType() == TopAbs_VERTEX) return {};  // it falls on a point
+    // One vertex takes both ends of anything shorter. Such crumbs are left where a wire runs out over a border, or
+    // where the way only grazes a face and a foot runs a thousand times as far as the source.
+    if (length < kJoined || branch.Cell().ShapeType() == TopAbs_VERTEX) return {};  // it falls on a point
     TopoDS_Vertex start = EndOf(iSource, iCurve, from), end = EndOf(iSource, iCurve, to);
     TopoDS_Edge image = branch.Cell().ShapeType() == TopAbs_FACE
                             ? OnFace(iCurve, branch, start, end)
