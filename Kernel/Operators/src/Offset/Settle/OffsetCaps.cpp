@@ -122,7 +122,7 @@ bool AddCap(Model& ioModel, int iVertex) {
   if (!along) return false;
   if (!SortRound(ioModel, iVertex, ring)) return true;
   if (ring.back().face < 0) return false;
-  const TopoDS_Shape& origin = ioModel.vertices[iVertex].old;
+  const TopoDS_Shape origin = ioModel.vertices[iVertex].old;  // a copy: more vertices come below
   const int cap = int(ioModel.faces.size());
   Face face(Carrier(new Geom_Plane(ioModel.vertices[iVertex].from, *along), 1));
   if (face.on.Normal({0, 0}) * *along * ioModel.faces[ring[0].face].on.distance > 0) face.on.side = -1;
