@@ -268,8 +268,6 @@ class QORExport QORFillDictionary {
 /// Interface objects that stand for another object: they pass QueryInterface, AddRef and Release on to it.
 QORExport QORBaseUnknown* QOROMCreateTie(const GUID& iId, const char* iInterfaceName, QORMetaClass* iInterface,
                                          QORMetaClass* iImplementation, int iKind, QORBaseUnknown* iObject);
-QORExport QORBaseUnknown* QOROMCreateBOA(QORMetaClass* iImplementation, const GUID& iId,
-                                         QORFillDictionary::Creator iCreate);
 
 class QORExport QORICreateInstance : public QORBaseUnknown {
  public:

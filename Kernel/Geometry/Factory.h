@@ -87,8 +87,6 @@ class QORExport QORGeoFactory : public QORVUXVirtual {
   QORPoint* CreatePoint(const QORMathPoint& iPoint) { return CreatePoint(iPoint[0], iPoint[1], iPoint[2]); }
   QORPointOnCurve* CreatePointOnCurve(QORCurve* iCurve, const QORCrvParam& iParam);
   QORPointOnEdgeCurve* CreatePointOnEdgeCurve(QOREdgeCurve* iCurve, const QORCrvParam& iParam);
-  QORPointOnEdgeCurve* CreatePointOnEdgeCurve(QOREdgeCurve* iCurve, const QORCrvParam& iOnMember,
-                                              const QORCrvParam& iOnOther);  // each param names its curve
   QORPointOnSurface* CreatePointOnSurface(QORSurface* iSurface, const QORSurParam& iParam);
   QORMacroPoint* CreateMacroPoint();
   QORMacroPoint* CreateMacroPoint(const QORListPtrQORPoint& iPoints);

@@ -51,13 +51,10 @@ class QORExport QORPointOnEdgeCurve : public QORPointOnCurve {
 
  public:
   QOREdgeCurve* GetEdgeCurve() const;
-  /// Its place on one of the curves; false when that is not among them.
-  bool GetParamOn(QORCurve* iCurve, QORCrvParam& oParam) const;
 
  private:
   friend class QORGeoFactory;
   QORPointOnEdgeCurve(QORGeoFactory* iFactory, QOREdgeCurve* iCurve, const QORCrvParam& iParam);
-  std::vector<QORCrvParam> _given;  // places on single curves, when they were given one by one
 };
 
 class QORExport QORPointOnSurface : public QORPoint {

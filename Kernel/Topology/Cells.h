@@ -60,7 +60,6 @@ class QORExport QORCell : public QORGeometry {
   void GetCells(int iDimension, QORListPtrQORCell& ioCells);    // on its boundary
   void GetCommonCells(QORCell* iOther, int iDimension, QORListPtrQORCell& ioCells);
   void AddDomain(QORDomain* iDomain, short iLocation = 1);  // while the cell is being built
-  void RemoveDomain(QORDomain* iDomain);
 
   // What it bounds.
   int Bounds(QORCell* iOther);  // 1 when it lies on the boundary of the other

@@ -22,7 +22,6 @@ class QORExport QORDomain : public QORGeometry {
   int GetNbCells() const { return int(_cells.size()); }
   QORCell* GetCell(int iRank, short* oOrientation = 0) const;  // null out of range
   void GetCells(int iDimension, QORListPtrQORCell& ioCells) const;
-  QORCellHashTable* GetCellTable(int iDimension) const;        // new, null when there are none
   int Locate(QORCell* iCell, short* ioOrientation = 0) const;  // rank, 0 = absent
   void AddCell(QORCell* iCell, short iOrientation = 1);
   void RemoveCell(QORCell* iCell);

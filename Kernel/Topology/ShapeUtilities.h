@@ -174,7 +174,5 @@ class QORExport QORGMTopoUtilities {
 class QORExport QORGMLumoShapeMathUtilities {
  public:
   static bool AreSamePoint(void*, const QORMathPoint& iFirst, const QORMathPoint& iSecond, double iTolerance);
-  static bool AreSameVector(void*, const QORMathVector& iFirst, const QORMathVector& iSecond, double iTolerance);
   static void StreamMathPointList(QORMathStream& ioStream, const QORListValQORMathPoint& iPoints);
-  static void UnStreamMathPointList(QORMathStream& ioStream, QORListValQORMathPoint& ioPoints);
 };

@@ -173,15 +173,6 @@ QORBaseUnknown* QOROMCreateTie(const GUID& iId, const char* iInterfaceName, QORM
   return iObject ? new Tie(iId, iInterfaceName ? iInterfaceName : "", iImplementation, iObject) : nullptr;
 }
 
-QORBaseUnknown* QOROMCreateBOA(QORMetaClass*, const GUID& iId, QORFillDictionary::Creator iCreate) {
-  QORBaseUnknown* const object = iCreate ? iCreate() : nullptr;
-  if (!object) return nullptr;
-  void* found = nullptr;
-  if (FAILED(object->QueryInterface(iId, &found))) return object;  // it is the interface itself
-  object->Release();
-  return static_cast<QORBaseUnknown*>(found);
-}
-
 void* QORGetFunctionAddress(const char* iLibrary, const char* iFunction) {
   if (!iFunction) return nullptr;
   if (!iLibrary || !*iLibrary) return dlsym(RTLD_DEFAULT, iFunction);

@@ -29,8 +29,6 @@ class QORExport QOROcctGeometry {
   static Handle(Geom_Curve) GetCurve(const QORCurve* iCurve);       // edge curve: its curve in space; p-curve: null
   static Handle(Geom2d_Curve) GetCurve2d(const QORPCurve* iCurve);  // in the OCCT parameters of its surface
   static Handle(Geom_Surface) GetSurface(const QORSurface* iSurface);
-  /// Evaluates any curve, also a p-curve, over a stretch of it, in OCCT parameters. For one thread.
-  static Handle(Adaptor3d_Curve) GetAdaptor(const QORCurve* iCurve, const QORCrvLimits& iLimits = {});
   static GeomAdaptor_Surface GetAdaptor(const QORSurface* iSurface, const QORSurLimits& iLimits = {});
 
   static double GetFactor(const QORCurve* iCurve);

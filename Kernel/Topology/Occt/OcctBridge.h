@@ -20,7 +20,6 @@ class QORExport QOROcctBridge {
   /// back, the others become new cells: without location, closed faces split in two, orientations turned. The history
   /// tells what became of the cells of the shape on the way. 0, or negative when nothing could be added.
   static long FillBody(QORBody* ioBody, const TopoDS_Shape& iShape, QORShapeHistory* oHistory = 0);
-  static long FillBody(QORBody* ioBody, const TopoDS_Shape& iShape, BRepTools_History* ioHistory);
   /// A new body of the shape; null when it holds nothing.
   static QORBody* CreateBody(QORGeoFactory* iFactory, const TopoDS_Shape& iShape, QORShapeHistory* oHistory = 0);
 
@@ -29,7 +28,4 @@ class QORExport QOROcctBridge {
                           const QORShapeHistory& iHistory);
   static long FillJournal(QORVUXJournalList* ioJournal, const QORListPtrQORBody& iInputs, QORBody* iResult,
                           const Handle(BRepTools_History) & iHistory);
-
-  /// New cells on given shapes, for those who copy bodies object by object.
-  static QORCell* CreateCell(QORGeoFactory* iFactory, const TopoDS_Shape& iCell);
 };

@@ -252,17 +252,6 @@ QORPointOnEdgeCurve* QORGeoFactory::CreatePointOnEdgeCurve(QOREdgeCurve* iCurve,
   return iCurve ? new QORPointOnEdgeCurve(this, iCurve, iParam) : nullptr;
 }
 
-QORPointOnEdgeCurve* QORGeoFactory::CreatePointOnEdgeCurve(QOREdgeCurve* iCurve, const QORCrvParam& iOnMember,
-                                                           const QORCrvParam& iOnOther) {
-  auto* member = const_cast<QORCurve*>(iOnMember.GetCurve());
-  if (!iCurve || !member || !iCurve->Contains(member)) return nullptr;
-  QORCrvParam param;
-  member->TransferParam(iOnMember, iCurve, param);
-  auto* point = new QORPointOnEdgeCurve(this, iCurve, param);
-  point->_given = {iOnMember, iOnOther};
-  return point;
-}
-
 QORPointOnSurface* QORGeoFactory::CreatePointOnSurface(QORSurface* iSurface, const QORSurParam& iParam) {
   return iSurface ? new QORPointOnSurface(this, iSurface, iParam) : nullptr;
 }

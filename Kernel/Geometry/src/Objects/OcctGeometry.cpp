@@ -78,24 +78,6 @@ QORSurParam QOROcctGeometry::FromOcct(const QORSurface* iSurface, const gp_Pnt2d
   return iSurface->CreateParam(iParam.X() * iSurface->_data->u, iParam.Y() * iSurface->_data->v);
 }
 
-Handle(Adaptor3d_Curve) QOROcctGeometry::GetAdaptor(const QORCurve* iCurve, const QORCrvLimits& iLimits) {
-  QORCrvLimits limits = iLimits;
-  if (limits.IsEmpty()) iCurve->GetLimits(limits);
-  double low, high;
-  limits.GetExtremities(low, high);
-  const double factor = GetFactor(iCurve);
-  low /= factor, high /= factor;
-  const auto* edge = dynamic_cast<const QOREdgeCurve*>(iCurve);
-  const QORCurve* carrier = edge && edge->GetNumberOfCurves() ? edge->GetCurve(1) : iCurve;
-  if (const auto* pcurve = dynamic_cast<const QORPCurve*>(carrier)) {
-    if (pcurve->_data->curve2d.IsNull()) return {};
-    return new Adaptor3d_CurveOnSurface(new Geom2dAdaptor_Curve(pcurve->_data->curve2d, low, high),
-                                        new GeomAdaptor_Surface(pcurve->GetSurface()->_data->surface));
-  }
-  if (carrier->_data->curve.IsNull()) return {};
-  return new GeomAdaptor_Curve(carrier->_data->curve, low, high);
-}
-
 GeomAdaptor_Surface QOROcctGeometry::GetAdaptor(const QORSurface* iSurface, const QORSurLimits& iLimits) {
   QORSurLimits limits = iLimits;
   if (limits.IsEmpty()) iSurface->GetLimits(limits);

@@ -44,16 +44,6 @@ QORPointOnEdgeCurve::QORPointOnEdgeCurve(QORGeoFactory* iFactory, QOREdgeCurve* 
 
 QOREdgeCurve* QORPointOnEdgeCurve::GetEdgeCurve() const { return static_cast<QOREdgeCurve*>(GetCurve()); }
 
-bool QORPointOnEdgeCurve::GetParamOn(QORCurve* iCurve, QORCrvParam& oParam) const {
-  for (const QORCrvParam& given : _given)
-    if (given.GetCurve() == iCurve) return oParam = given, true;
-  if (!GetCurve()) return false;
-  if (iCurve == GetCurve()) return oParam = GetParam(), true;
-  if (!GetEdgeCurve()->Contains(iCurve)) return false;
-  GetCurve()->TransferParam(GetParam(), iCurve, oParam);
-  return true;
-}
-
 // On a surface.
 
 QORPointOnSurface::QORPointOnSurface(QORGeoFactory* iFactory, QORSurface* iSurface, const QORSurParam& iParam)

@@ -45,9 +45,6 @@ gp_Pnt2d FootOf(const gp_Pnt& iPoint, const GeomAdaptor_Surface& iSurface, gp_Pn
 /// What a ruler lying on the surface reads between two places not far from each other.
 double DistanceOn(const SurfacePtr& iSurface, gp_Pnt2d iFrom, gp_Pnt2d iTo);
 
-/// Least radius of curvature of the surface at a place, infinite on a plane.
-double LeastRadius(const SurfacePtr& iSurface, gp_Pnt2d iPlace);
-
 struct Meeting {
   double first, second;  // parameters on both ways
 };

@@ -141,15 +141,6 @@ void QORCell::AddDomain(QORDomain* iDomain, short iLocation) {
   _domains.insert(place, {iDomain, iLocation});
 }
 
-void QORCell::RemoveDomain(QORDomain* iDomain) {
-  auto found = std::find_if(_domains.begin(), _domains.end(), [&](auto& entry) { return entry.first == iDomain; });
-  if (found == _domains.end()) return;
-  Changed();
-  _domains.erase(found);
-  std::erase(iDomain->_holders, this);
-  Drop(iDomain);
-}
-
 void QORCell::GetCells(int iDimension, QORListPtrQORCell& ioCells) {
   if (QOREdge* edge = CastToEdge()) {
     if (iDimension > 0) return;

@@ -77,15 +77,6 @@ void QORDomain::GetCells(int iDimension, QORListPtrQORCell& ioCells) const {
   found.ConvertToList(ioCells);
 }
 
-QORCellHashTable* QORDomain::GetCellTable(int iDimension) const {
-  QORListPtrQORCell cells;
-  GetCells(iDimension, cells);
-  if (!cells.Size()) return nullptr;
-  auto* table = new QORCellHashTable(cells.Size());
-  table->Insert(cells);
-  return table;
-}
-
 int QORDomain::Locate(QORCell* iCell, short* ioOrientation) const {
   int rank = 0;
   if (!_ranks.empty()) {

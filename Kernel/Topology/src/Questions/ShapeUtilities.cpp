@@ -477,18 +477,8 @@ bool QORGMLumoShapeMathUtilities::AreSamePoint(void*, const QORMathPoint& iFirst
                                                double iTolerance) {
   return iFirst.DistanceTo(iSecond) <= iTolerance;
 }
-bool QORGMLumoShapeMathUtilities::AreSameVector(void*, const QORMathVector& iFirst, const QORMathVector& iSecond,
-                                                double iTolerance) {
-  return (iFirst - iSecond).Norm() <= iTolerance;
-}
 
 void QORGMLumoShapeMathUtilities::StreamMathPointList(QORMathStream& ioStream, const QORListValQORMathPoint& iPoints) {
   ioStream.WriteLong(iPoints.Size(), "Count");
   for (const QORMathPoint& point : iPoints) ioStream.WritePoint(point, "Point");
-}
-void QORGMLumoShapeMathUtilities::UnStreamMathPointList(QORMathStream& ioStream, QORListValQORMathPoint& ioPoints) {
-  int count = 0;
-  ioStream.ReadCount(count, "Count");
-  QORMathPoint point;
-  for (; count > 0 && ioStream.ReadPoint(point, "Point"); count--) ioPoints.Append(point);
 }
