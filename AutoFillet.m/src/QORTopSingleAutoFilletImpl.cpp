@@ -500,8 +500,24 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(std::vector<SharpEdg
   return rounding;
 }
 
+/// Strips over edges that have given way to their neighbours count, too.
+static double GetWidestStrip(Rounding& iMade) {
+  double widest = 0;
+  QORListPtrQORCell created;
+  QORTopJournalSpy(nullptr).GetCreatedCells(&iMade.journal, 2, created);
+  for (QORCell* face : created)
+    if (const auto* const strip = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface()))
+      widest = std::max(widest, strip->GetRadius());
+  return widest;
+}
+
 /// Where no edge has got a radius below the largest that one could have, others have been in its way: then it is as
 /// much too large as any above that, and leads to the same. Unless that gives an edge more than was asked for.
+///
+/// So a part may be rounded three times: with what was asked for, with the largest radius, and with room for all. The
+/// last one is needed where edges face each other unevenly: in an L-bracket the least radius grows from 0.28 to 1.38,
+/// in a block with two pockets from 0.54 to 2.5. In a block with chamfers it falls from 12 to 0.22, so that neither way
+/// can do for both.
 void QORTopSingleAutoFilletImpl::SettleTooLarge(const std::vector<SharpEdge>& iEdges,
                                                 const std::vector<SharpEdge>& iLimited,
                                                 std::unique_ptr<Rounding>& ioRounding) {
@@ -515,20 +531,27 @@ void QORTopSingleAutoFilletImpl::SettleTooLarge(const std::vector<SharpEdge>& iE
   if (ioRounding->body && std::ranges::any_of(ioRounding->swallowed, isBent)) return;
   std::vector<SharpEdge> largest = GetLargest(iEdges);
   if (largest.empty()) return;
+  const double resolution = GetFactory()->GetResolution(),
+               most = std::ranges::max(iEdges, {}, &SharpEdge::radius).radius + resolution;
+  const auto missing = [&](const Rounding::Reduced& one) {  // of what was asked for, though not of what it began with
+    return std::ranges::find(iEdges, one.edge, &SharpEdge::edge)->radius - one.radius;
+  };
   const auto takeIf = [&](const auto& isBetter) {
     const FreshRun fresh;
     std::vector<SharpEdge> told = iEdges;
     std::unique_ptr<Rounding> made = Round(told, largest);
-    const bool isTaken = made->body && isBetter(*made);
-    if (isTaken) std::swap(made, ioRounding);
+    const auto hasMore = [&](const Rounding::Reduced& one) { return missing(one) < -resolution; };
+    const bool isTaken =
+        made->body && GetWidestStrip(*made) < most && std::ranges::none_of(made->reduced, hasMore) && isBetter(*made);
+    if (isTaken) {
+      std::erase_if(made->reduced, [&](const Rounding::Reduced& one) { return missing(one) < resolution; });
+      std::swap(made, ioRounding);
+    }
     if (made->body) GetFactory()->Remove(made->body, 1);
     return isTaken;
   };
-  const auto isLess = [&](const Rounding::Reduced& one) {
-    return one.radius < std::ranges::find(iEdges, one.edge, &SharpEdge::edge)->radius;
-  };
   const bool isLargest = std::ranges::equal(iLimited, largest, {}, &SharpEdge::radius, &SharpEdge::radius);
-  if (!isLargest && !takeIf([&](const Rounding& made) { return std::ranges::all_of(made.reduced, isLess); })) return;
+  if (!isLargest) takeIf([](const Rounding&) { return true; });
   // An edge that gets what the one across can't use may leave others next to nothing. With more than there is for
   // anyone, all share.
   if (largest[0].radius <= (1 + 1e-6) * LargestRadius(_body, iEdges, true).Get()) return;

@@ -251,6 +251,29 @@ TEST(AutoFillet, AllRadiiWithoutAnyRoomLeadToOneResult) {
   }
 }
 
+// A block 30 wide with a pocket: the edges of its ends get half of that at most, from 15 on for any radius. With less
+// no fillet is wider than what was asked for, be there room or not.
+TEST(AutoFillet, EdgesBesideAPocketGetHalfTheBlockAtMost) {
+  double volume = 0;
+  for (const double radius : {14., 15., 15.1, 1e8}) {
+    SCOPED_TRACE(radius);
+    OneRun run;
+    QORBody* const block = Shapes::Combined(&run.factory, 3, Shapes::Box(&run.factory, 40, 30, 20),
+                                            Shapes::Box(&run.factory, 20, 12, 20, {10, 9, 10}));
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, block, radius, radius));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    double widest = 0;
+    for (QORFace* face : rounded->GetFaces())
+      if (const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface()))
+        widest = std::max(widest, strip->GetRadius());
+    EXPECT_LE(widest, std::min(radius, 15.) + 1e-6);
+    if (radius < 15) continue;
+    EXPECT_NEAR(widest, 15, 1e-3);
+    if (volume == 0) volume = Measures::Volume(rounded);
+    EXPECT_NEAR(Measures::Volume(rounded), volume, 1e-6 * volume);
+  }
+}
+
 // Where none of its edges has room, each gets half of what there is, the same for all radii: 10 at the corners of a
 // plate 20 wide, and 5 round its border. That is a ball of 5 that rolls over all of a flat shape with round ends.
 TEST(AutoFillet, AllTooLargeRadiiOfAPlateMakeTheSameFullRound) {

@@ -91,7 +91,7 @@ double LargestRadius::Of(const SharpEdge& iEdge) const {
   return std::max(widest, radii[radii.size() / 2]);
 }
 
-LargestRadius::Across LargestRadius::LookOver(const SharpEdge& iEdge, int iSide, double iShare, bool iAlone) const {
+LargestRadius::Across LargestRadius::LookOver(const SharpEdge& iEdge, int iSide, double iShare, int iOthers) const {
   QORMathVector along;
   const QORMathPoint from = PointAt(iEdge.edge, iShare, &along);
   along = along * (1 / along.Norm());
@@ -112,10 +112,10 @@ LargestRadius::Across LargestRadius::LookOver(const SharpEdge& iEdge, int iSide,
                  isAlike ? QORFaceRoom::ReachOf(1, TurnOf(*known->second)) / slant : 0, QORMathInfinite,
                  slant > kParallel};
     }
-  if (!nearest.edge || nearest.edge == &iEdge || iAlone || _evenly) return nearest;
+  if (!nearest.edge || nearest.edge == &iEdge || iOthers == 0 || _evenly) return nearest;
   const double reach = QORFaceRoom::ReachOf(1, TurnOf(*nearest.edge));
   const int beyond = nearest.edge->sides[0] == iEdge.sides[iSide] ? 1 : 0;
-  if (nearest.isParallel) nearest.most = LookOver(*nearest.edge, beyond, .5, true).GetRadius(reach);
+  if (nearest.isParallel) nearest.most = LookOver(*nearest.edge, beyond, .5, iOthers - 1).GetRadius(reach);
   return nearest;
 }
 

@@ -26,7 +26,8 @@ class LargestRadius {
       return std::max(width / (iReach + reach), (width - reach * most) / iReach);
     }
   };
-  Across LookOver(const SharpEdge& iEdge, int iSide, double iShare, bool iAlone = false) const;
+  /// What an edge across can have follows from the one across from that in turn: so many of them are looked at.
+  Across LookOver(const SharpEdge& iEdge, int iSide, double iShare, int iOthers = 2) const;
   double At(const SharpEdge& iEdge, double iShare, bool& oIsEven) const;
   double Of(const SharpEdge& iEdge) const;
 
