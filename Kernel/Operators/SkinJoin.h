@@ -23,9 +23,12 @@ class QORExport QORSkinJoin : public QORTopOperator {
   struct Border {
     QORListPtrQOREdge edges;  // of one skin
     int continuity = 0;       // 0: what starts there touches the skin; 1: it goes on smoothly from it
+    bool isLed = false;       // a surface leads from it to where the others meet
   };
   /// A surface between the borders of two skins, for those that run beside each other at different heights; from three
-  /// or more borders surfaces lead to the line in their midst.
+  /// or more borders surfaces lead to the line in their midst. Led ones have no part in that: the others are bridged
+  /// without them, or grow until they meet, and a surface leads from each led one to the line in which they do. It keeps
+  /// its width.
   void Bridge(const std::vector<Border>& iBorders);
   /// What grows ends on the skin of this solid at the latest.
   void SetSolid(QORBody* iSolid);

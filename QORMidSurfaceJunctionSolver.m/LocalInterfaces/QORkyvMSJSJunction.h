@@ -65,9 +65,15 @@ class QORkyvMSJSJunction : public QORkyvMSJSAlgoElt {
   void ConvertBlendToFill();
   /// For borders that do not meet, however far they go on: a surface leads from one to the other.
   void ConvertExtrapolToBlend();
-  /// Three borders or more from which surfaces lead to the line in their midst: all main ones, or two and a third wall
-  /// that is to come to them by a surface. Else none.
+  /// Three borders or more from which surfaces lead to one line: that in their midst, when all are main ones, or that
+  /// in which the main ones meet. Else none.
   Connections GetConnectionsRoundMidst();
+  /// Whether a surface leads from this border to where the main ones meet.
+  bool IsLed(const QORkyvMSJSConnection* iConnection);
+  /// Whether this border goes on until it meets the other main ones, and others are led there.
+  bool AwaitsLed(const QORkyvMSJSConnection* iConnection);
+  /// Main borders to which others are led face each other, whatever was named between them.
+  void AssociateMainConnections();
   /// Borders between which a surface is to lead.
   std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> GetBridgedConnections();
 

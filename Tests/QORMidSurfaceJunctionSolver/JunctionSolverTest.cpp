@@ -16,6 +16,7 @@
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Topology/ShapeUtilities.h"
 
 namespace {
 
@@ -177,11 +178,11 @@ const Case kCases[] = {
     // The line in their midst lies at x = 10 / 3, z = 0: 40 / 3 from the first, 25 / 3 from the others.
     {"step back, where a smooth surface would fold", kStepBack, StepBack, 2 * 40 * 30 + 25 * 30, 3, 0, 2},
     {"three borders to the line in their midst", kStack, Stack, 3 * 30 * 40 + 30 * 40, 5, 1, 6},
-    // To x = 50, z = 1; and to x = z = -2 / 3.
-    {"a third wall beside a step, which a surface leads there", kThirdAtStep, ThirdAtStep,
-     (46 + 46 + 30 + 2 * std::sqrt(17) + 2) * 40, 6, 1, 6},
+    // To x = 50, z = 0, where the plate stays flat; and to the corner, x = z = 0.
+    {"a third wall beside a step, which a surface leads there", kThirdAtStep, ThirdAtStep, (100 + 30 + 3) * 40, 4, 1,
+     6},
     {"a third wall beside a corner, which a surface leads there", kThirdAtCorner, ThirdAtCorner,
-     (40 + 20 + 16 + (2 * std::sqrt(68) + std::sqrt(200)) / 3) * 40, 6, 1, 6},
+     (42 + 22 + 16 + std::sqrt(32)) * 40, 4, 1, 2},
     {"border to a face", kBeforeWall, BeforeWall, 40 * 40 + 60 * 40 + 20 * 40, 3, 1, 0},
     {"corner with a plate in two halves", kHalvesInCorner, HalvesInCorner, 49 * 40 + 29 * 40, 2, 1, 0},
     {"two ribs in one connection", kTwoRibs, TwoRibsOnFaces, 100 * 40 + 2 * 20 * 40, 5, 2, 0},
@@ -216,6 +217,112 @@ TEST(JunctionSolver, JoinsSkinsWhereTheyAreToMeet) {
     for (QOREdge* edge : edges) EXPECT_NEAR(edge->GetLength(), one.length, 1e-6);
     EXPECT_TRUE(JournalIsComplete({skins.body}, joined, &run.journal));
   }
+}
+
+/// Two walls, 40 wide, that meet in a line along y, and how a third one comes to it.
+struct MainWalls {
+  const char* name;
+  Plates plates;
+  QORMSJSConnectionType type;
+  double length;     // by which they may go on
+  double area, rim;  // when they are joined, and the length of their free border then
+  QORMathVector line, way;
+};
+const double kRootHalf = M_SQRT1_2;
+const MainWalls kMainWalls[] = {
+    {"corner",  // where the third wall comes in line with one of them
+     {{{{2, 0, 0}, {40, 0, 0}, {0, 40, 0}}}, {{{0, 0, 2}, {0, 0, 20}, {0, 40, 0}}}},
+     QORMSJSExtrapol,
+     3,
+     (42 + 22) * 40,
+     2 * (42 + 22 + 40),
+     {0, 0, 0},
+     {-1, 0, 0}},
+    {"corner of 135 degrees",
+     {{{{2, 0, 0}, {40, 0, 0}, {0, 40, 0}}},
+      {{{-2 * kRootHalf, 0, 2 * kRootHalf}, {-20 * kRootHalf, 0, 20 * kRootHalf}, {0, 40, 0}}}},
+     QORMSJSExtrapol,
+     3,
+     (42 + 22) * 40,
+     2 * (42 + 22 + 40),
+     {0, 0, 0},
+     {-0.6, 0, -0.8}},
+    {"rounded corner",  // on a quarter of a cylinder round x = z = 4
+     {{{{4, 0, 0}, {40, 0, 0}, {0, 40, 0}}}, {{{0, 0, 4}, {0, 0, 20}, {0, 40, 0}}}},
+     QORMSJSBlendG1,
+     0,
+     (40 + 20 + 2 * M_PI) * 40,
+     2 * (40 + 20 + 2 * M_PI + 40),
+     {4 - 4 * kRootHalf, 0, 4 - 4 * kRootHalf},
+     {-kRootHalf, 0, -kRootHalf}},
+    {"gap of a plate that is bridged",
+     {{{{-4, 0, 0}, {-40, 0, 0}, {0, 40, 0}}}, {{{4, 0, 0}, {40, 0, 0}, {0, 40, 0}}}},
+     QORMSJSBlendG0,
+     0,
+     88 * 40,
+     2 * (88 + 40),
+     {0, 0, 0},
+     {0, 0, 1}},
+    {"gap of a plate that grows together",
+     {{{{-4, 0, 0}, {-40, 0, 0}, {0, 40, 0}}}, {{{4, 0, 0}, {40, 0, 0}, {0, 40, 0}}}},
+     QORMSJSExtrapol,
+     5,
+     88 * 40,
+     2 * (88 + 40),
+     {0, 0, 0},
+     {0.6, 0, 0.8}},
+    {"step",
+     {{{{-4, 0, -3}, {-40, 0, 0}, {0, 40, 0}}}, {{{4, 0, 3}, {40, 0, 0}, {0, 40, 0}}}},
+     QORMSJSBlendG0,
+     0,
+     90 * 40,
+     2 * (90 + 40),
+     {0, 0, 0},
+     {0, 0, 1}},
+};
+const struct {
+  const char* name;
+  double from, to;  // along y
+  int rank;         // among the connections
+} kThirdWalls[] = {
+    {"as wide", 0, 40, 3}, {"narrower", 10, 30, 3},  {"narrower, at an end", 0, 20, 2},
+    {"wider", -10, 50, 2}, {"displaced", 20, 60, 3}, {"beside them", 50, 70, 2},
+};
+
+// It keeps its width. What it has before it is joined; its free border tells that no slot stays.
+TEST(JunctionSolver, LeadsAThirdWallOfAnyWidthToTheLineInWhichTwoMeet) {
+  for (const MainWalls& mains : kMainWalls)
+    for (const auto& [name, from, to, rank] : kThirdWalls) {
+      SCOPED_TRACE(std::string(mains.name) + ", third wall " + name);
+      const double width = to - from, before = std::min(to, 40.) - std::max(from, 0.);
+      const QORMathVector foot = mains.line + mains.way * 5;
+      Plates plates = mains.plates;
+      plates.push_back(
+          {foot + QORMathVector(0, from, 0), QORMathVector(0, 0, mains.way[2] < 0 ? -10 : 10), {0, width, 0}});
+      OneRun run;
+      const MidSurface skins(&run.factory, plates);
+      Input input;
+      for (int i : {0, 1})
+        input.AddConnection(skins.EdgeAt(Point() + plates[i][0] + QORMathVector(0, 20, 0)), mains.length, mains.type,
+                            1);
+      input.AddConnection(skins.EdgeAt(Point() + foot + QORMathVector(0, (from + to) / 2, 0)), 0, QORMSJSBlendG0, 0,
+                          rank);
+      auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body);
+      solver->AppendJunction(input);
+      QORBody* const joined = run.Result(solver);
+      const bool isJoined = before > 0;
+      EXPECT_EQ(solver->GetStatus(), isJoined ? QORMSJSOK : QORMSJSPartial);
+      EXPECT_EQ(solver->GetWarning() != nullptr, !isJoined);
+      EXPECT_EQ(joined->GetNbDomains(), isJoined ? 1 : 2);
+      EXPECT_TRUE(Measures::IsValid(joined));
+      EXPECT_NEAR(Measures::Area(joined), mains.area + (isJoined ? 15 : 10) * width, 1e-3);
+      QORListPtrQOREdge border;
+      QORGMLumoShapeUtilities::GetBorderEdgeList(joined, border);
+      double rim = 0;
+      for (QOREdge* edge : border) rim += edge->GetLength();
+      EXPECT_NEAR(rim, mains.rim + (isJoined ? 2 * 15 + 2 * width - before : 2 * 10 + 2 * width), 1e-3);
+      EXPECT_TRUE(JournalIsComplete({skins.body}, joined, &run.journal));
+    }
 }
 
 /// Places where several junctions come together: each of them alone would leave a gap there.

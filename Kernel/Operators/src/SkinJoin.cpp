@@ -45,7 +45,7 @@ int QORSkinJoin::RunOperator() {
         for (const std::vector<Border>& borders : _bridges) {
           meeting.bridges.emplace_back();
           for (const Border& border : borders)
-            meeting.bridges.back().push_back({run.GetShapes(border.edges), border.continuity});
+            meeting.bridges.back().push_back({run.GetShapes(border.edges), border.continuity, border.isLed});
         }
         if (_solid) meeting.solid = run.GetShape(_solid);
         meeting.gap = _gap;

@@ -54,8 +54,9 @@ std::unique_ptr<QORSkinJoin> Manifold::Join(long& oCode) {
   join->SetSimplify(false);  // a step of its own, which may be switched off
   for (QORkyvMSJSBlendConnectionsSet* set : _BlendConnectionsSets) {
     join->Bridge(set->GetBorders());
-    bridged.Insert(set->GetConnections());
-    bridged.Insert(set->GetFacingConnections());
+    for (const auto* connections : {&set->GetConnections(), &set->GetFacingConnections()})
+      for (QORkyvMSJSConnection* connection : *connections)
+        if (!connection->GetJunction()->AwaitsLed(connection)) bridged.Insert(connection);
   }
   for (QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins)
     for (const auto& growth : skin->GetExtrapolEdges(bridged)) {
@@ -110,13 +111,15 @@ bool Manifold::BlendWhatDoesNotMeet(const QORSkinJoin& iJoin) {
   for (const QORkyvMSJSConnectedMinimalSkin* skin : _MinimalSkins)
     for (QORkyvMSJSConnection* connection : skin->GetConnections()) {
       QORkyvMSJSConnection* const facing = connection->GetAssociatedConnection();
-      if (!facing || !connection->GetJunction()->IsLType() || facing->IsFaceConnection() ||
+      QORkyvMSJSJunction* const junction = connection->GetJunction();
+      const bool awaitsLed = junction->AwaitsLed(connection);
+      if (!facing || !(junction->IsLType() || awaitsLed) || facing->IsFaceConnection() ||
           QORMSJSTopoUtil::HoldAny(connection->GetConnectionWire(), facing->GetConnectionWire()))
         continue;
-      const double length = connection->GetJunction()->GetMaxExtrapolationLength();
-      const bool isWithinReach = length <= 0 || 2 * length > M_SQRT2 * connection->GetAssociatedDistance();
+      const double length = junction->GetMaxExtrapolationLength();
+      const bool isWithinReach = awaitsLed || length <= 0 || 2 * length > M_SQRT2 * connection->GetAssociatedDistance();
       if (isWithinReach && ShareOf(*connection, iJoin) < kNothing && ShareOf(*facing, iJoin) < kNothing &&
-          failed.Insert(connection->GetJunction()))
+          failed.Insert(junction) && !awaitsLed)
         _BlendConnectionsSets.push_back(new QORkyvMSJSBlendConnectionsSet(_Context, {connection}, {facing}));
     }
   for (QORkyvMSJSJunction* junction : failed) junction->ConvertExtrapolToBlend();

@@ -113,7 +113,8 @@ std::vector<QORSkinJoin::Border> QORkyvMSJSBlendConnectionsSet::GetBorders() con
   std::vector<QORSkinJoin::Border> borders;
   for (const auto* connections : {&GetConnections(), &_Facing})
     for (QORkyvMSJSConnection* connection : *connections) {
-      const QORSkinJoin::Border own = BorderOf({connection});
+      QORSkinJoin::Border own = BorderOf({connection});
+      own.isLed = connection->GetJunction()->IsLed(connection);
       if (own.edges.Size() &&
           std::ranges::none_of(borders, [&](auto& border) { return border.edges.Locate(own.edges[1]) != 0; }))
         borders.push_back(own);

@@ -75,13 +75,29 @@ double Junction::GetMaxExtrapolationLength() const {
 
 // ------------------------------------------------------------------ types
 
+namespace {
+
+// A border between two others has a connection for each of them.
+size_t CountBorders(const Junction::Connections& iConnections) {
+  size_t count = 0;
+  QORListPtrQORPersistentEdge known;
+  for (const QORkyvMSJSConnection* connection : iConnections) {
+    const QORListPtrQORPersistentEdge& edges = connection->GetConnectionEdges();
+    count += !edges.Size() || !known.Locate(edges[1]);
+    known.AppendUnique(edges);
+  }
+  return count;
+}
+
+}  // namespace
+
 QORMSJSJunctionType Junction::ComputeType() {
   if (_JunctionType != QORMSJSTypeUndefined) return _JunctionType;
   const Connections &mains = _MainConnections, &blends = _BlendConnections, &fills = _FillConnections,
                     &extrapols = _ExtrapolConnections, &targets = _TargetConnections, &skins = _SkinConnections;
-  const size_t all = _AllConnections.size();
+  const size_t all = _AllConnections.size(), borders = CountBorders(mains);
   auto type = [&] {
-    if (mains.size() > 2 && blends.Contains(mains))
+    if (borders > 2 && blends.Contains(mains))
       return extrapols.empty() && fills.empty() ? QORMSJSTypeBarycentric : QORMSJSTypeUnclassified;
     if (!mains.empty() && fills.Contains(mains))
       return blends.empty() && mains.size() == fills.size() ? QORMSJSTypeRib : QORMSJSTypeUnclassified;
@@ -98,8 +114,8 @@ QORMSJSJunctionType Junction::ComputeType() {
       const bool isConvex = mains.size() >= 2 && extrapols.size() == mains.size();
       return isConvex && all == extrapols.size() + blends.size() ? QORMSJSTypeConvexBlend : QORMSJSTypeUnclassified;
     }
-    if (mains.size() != 2 || !blends.Contains(mains) || !fills.empty()) return QORMSJSTypeUnclassified;
-    if (blends.size() > 2) return QORMSJSTypeBaseBlend;
+    if (borders != 2 || !blends.Contains(mains) || !fills.empty()) return QORMSJSTypeUnclassified;
+    if (CountBorders(blends) > 2) return QORMSJSTypeBaseBlend;
     return extrapols.empty() ? QORMSJSTypeRamp : QORMSJSTypeT;
   };
   return _JunctionType = type();
@@ -139,6 +155,26 @@ Junction::Connections Junction::GetConnectionsRoundMidst() {
          : type == QORMSJSTypeBaseBlend   ? _BlendConnections
          : type == QORMSJSTypeConvexBlend ? _AllConnections
                                           : Connections();
+}
+
+bool Junction::IsLed(const QORkyvMSJSConnection* iConnection) {
+  return ComputeType() != QORMSJSTypeBarycentric && !_MainConnections.Contains(iConnection) &&
+         GetConnectionsRoundMidst().Contains(iConnection);
+}
+
+bool Junction::AwaitsLed(const QORkyvMSJSConnection* iConnection) {
+  return ComputeType() == QORMSJSTypeConvexBlend && _MainConnections.Contains(iConnection);
+}
+
+void Junction::AssociateMainConnections() {
+  if (GetConnectionsRoundMidst().empty() || ComputeType() == QORMSJSTypeBarycentric) return;
+  for (QORkyvMSJSConnection* main : _MainConnections) {
+    if (_MainConnections.Contains(main->GetAssociatedConnection())) continue;
+    const auto other = std::ranges::find_if(_MainConnections, [main](const QORkyvMSJSConnection* one) {
+      return !QORMSJSTopoUtil::HoldAny(one->GetConnectionWire(), main->GetConnectionWire());
+    });
+    if (other != _MainConnections.end()) main->SetAssociatedSkin((*other)->GetParentSkin(), *other);
+  }
 }
 
 std::vector<std::pair<QORkyvMSJSConnection*, QORkyvMSJSConnection*>> Junction::GetBridgedConnections() {

@@ -279,6 +279,7 @@ void Impl::RetypeJunctionConnections() {
   for (QORkyvMSJSConnection* connection : blends) connection->GetJunction()->ConvertBlendToExtrapol();
   for (QORkyvMSJSConnection* connection : fills) connection->GetJunction()->ConvertFillToExtrapol();
   for (QORkyvMSJSConnection* connection : filledBlends) connection->GetJunction()->ConvertBlendToFill();
+  for (QORkyvMSJSJunction* junction : _JunctionElts) junction->AssociateMainConnections();
 }
 
 // ------------------------------------------------------------------ what surfaces lead from border to border

@@ -11,6 +11,7 @@
 #include "Base/OcctGuard.h"
 #include "Ground/ShapeGroups.h"
 #include "Meet/MeetingParts.h"
+#include "Walk/ShapeProjection.h"
 #include "Wires/ChainMatcher.h"
 #include "Wires/WireBlend.h"
 #include "Wires/WireTrack.h"
@@ -87,11 +88,33 @@ BlendSide ComputeBarycentricConnectionWire(const SkinMeeting::Bridge& iBorders) 
   return midst;
 }
 
+void Take(std::vector<Part> iMade, size_t iBridge, std::vector<Part>& ioParts, QORShapes& ioLeft) {
+  for (Part& part : iMade) {
+    part.bridge = iBridge;
+    if (part.shape.IsNull())
+      ioLeft.insert(ioLeft.end(), part.from.begin(), part.from.end());
+    else
+      ioParts.push_back(std::move(part));
+  }
+}
+
+// Those that meet before others are led to them.
+SkinMeeting::Bridge GetMainBorders(const SkinMeeting::Bridge& iBridge) {
+  SkinMeeting::Bridge mains;
+  std::ranges::copy_if(iBridge, std::back_inserter(mains), [](auto& border) { return !border.isLed; });
+  return mains;
+}
+
+bool Grows(const SkinMeeting& iMeeting, const SkinMeeting::Border& iBorder) {
+  return std::ranges::any_of(iMeeting.growths, [&](auto& growth) { return IsAmong(iBorder.edges[0], growth.edges); });
+}
+
 }  // namespace
 
 void AddBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShapes& ioLeft) {
   for (size_t number = 0; number < iMeeting.bridges.size(); number++) {
-    const SkinMeeting::Bridge& bridge = iMeeting.bridges[number];
+    const SkinMeeting::Bridge bridge = GetMainBorders(iMeeting.bridges[number]);
+    if (bridge.size() < iMeeting.bridges[number].size() && Grows(iMeeting, bridge[0])) continue;
     std::vector<Part> made;
     if (bridge.size() == 2) {
       QORShapes from = bridge[0].edges;
@@ -106,14 +129,68 @@ void AddBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShap
       for (const SkinMeeting::Border& border : bridge)
         made.push_back(ComputeBlendSkin(BorderSide(iMeeting, border), midst, border.edges));
     }
-    for (Part& part : made) {
-      part.bridge = number;
-      if (part.shape.IsNull())
-        ioLeft.insert(ioLeft.end(), part.from.begin(), part.from.end());
-      else
-        ioParts.push_back(std::move(part));
+    Take(made, number, ioParts, ioLeft);
+  }
+}
+
+namespace {
+
+bool GrowsFrom(const SkinMeeting::Bridge& iBorders, const Part& iPart) {
+  return iPart.kind == Part::Strip && std::ranges::any_of(iBorders, [&](const SkinMeeting::Border& border) {
+           return std::ranges::any_of(border.edges, [&](auto& edge) { return IsAmong(edge, iPart.from); });
+         });
+}
+
+// What fills the gap between borders that are bridged, or that grow over each other in one surface.
+QORShapes FindGround(const Engine& iEngine, const std::vector<Part>& iParts, size_t iBridge,
+                     const SkinMeeting::Bridge& iMains) {
+  const bool areCovered = !FindMeetings(iEngine, iParts, iMains, TopAbs_FACE).empty();
+  QORShapes ground;
+  for (size_t body = 0; body < iParts.size(); body++) {
+    const bool isBridge = iParts[body].kind == Part::Bridge && iParts[body].bridge == iBridge;
+    if (!isBridge && !(areCovered && GrowsFrom(iMains, iParts[body]))) continue;
+    for (const Engine::Piece& piece : iEngine.GetPieces(int(body)))
+      if (!IsAmong(piece.shape, ground)) ground.push_back(piece.shape);
+  }
+  return ground;
+}
+
+// Where borders meet in an edge, that; else the line in their midst on what lies between them. Of three or more, two
+// may lie in one surface and the others end there.
+TopoDS_Shape FindCommonLine(const Engine& iEngine, const std::vector<Part>& iParts, size_t iBridge,
+                            const SkinMeeting::Bridge& iMains) {
+  if (iMains.size() > 2)
+    if (const QORShapes common = FindMeetings(iEngine, iParts, iMains, TopAbs_EDGE, iMains.size()); !common.empty())
+      return GetConnectionBorderWire(common);
+  const QORShapes ground = FindGround(iEngine, iParts, iBridge, iMains);
+  if (ground.empty()) return GetConnectionBorderWire(FindMeetings(iEngine, iParts, iMains, TopAbs_EDGE));
+  const TopoDS_Shape midst = ComputeBarycentricConnectionWire(iMains).wire;
+  if (midst.IsNull()) return {};
+  const Projected image = ProjectOn(midst, cutting::Together(ground), {ProjectionWay::Nearest});
+  return GetConnectionBorderWire(cutting::CellsOf(image.outcome.shape, TopAbs_EDGE));
+}
+
+}  // namespace
+
+bool AddLedBridges(const Engine& iEngine, const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShapes& ioLeft) {
+  std::vector<Part> made;
+  for (size_t number = 0; number < iMeeting.bridges.size(); number++) {
+    const SkinMeeting::Bridge &bridge = iMeeting.bridges[number], mains = GetMainBorders(bridge);
+    for (const SkinMeeting::Border& border : bridge) {
+      if (!border.isLed) continue;
+      const BlendSide side = BorderSide(iMeeting, border);
+      BlendSide foot;
+      try {
+        const TopoDS_Shape line = FindCommonLine(iEngine, ioParts, number, mains);
+        if (!line.IsNull() && !side.wire.IsNull()) foot.wire = StretchBefore(line, side.wire);
+      } catch (const Standard_Failure& failure) {
+        QORPassOnMishap(failure);
+      }
+      Take({ComputeBlendSkin(side, foot, border.edges)}, number, made, ioLeft);
     }
   }
+  std::ranges::move(made, std::back_inserter(ioParts));
+  return !made.empty();
 }
 
 namespace {
@@ -131,11 +208,11 @@ double GrowthBeside(const SkinMeeting& iMeeting, const TopoDS_Shape& iEdge) {
 }  // namespace
 
 // A bridge between skins that grow beside it grows with them: else a slit would stay between it and what they reach.
-void AddStripsOfBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts,
+void AddStripsOfBridges(const SkinMeeting& iMeeting, size_t iFirst, std::vector<Part>& ioParts,
                         const Message_ProgressRange& iProgress) {
   const std::vector<Part> parts = ioParts;
   Message_ProgressScope scope(iProgress, "Growing bridges", 1, true);
-  for (size_t home = 0; home < parts.size(); home++) {
+  for (size_t home = iFirst; home < parts.size(); home++) {
     const Part& bridge = parts[home];
     if (bridge.kind != Part::Bridge) continue;
     QORShapes springing;

@@ -185,12 +185,21 @@ class Choice {
   }
 
  private:
-  // Where a cut was only led on, a strip ends with the skin beside it. Else flaps would stay at corners.
+  // Where a cut was only led on, a strip ends with the skin beside it. Else flaps would stay at corners. Nor does a
+  // strip go on from a bridge over which it has grown, beside that.
   bool GoesOn(const TopoDS_Shape& iEdge, int iOne, int iOther) const {
     if (_old[iOne] && _old[iOther]) return true;
     const Engine::Place* place = _engine.FindPlace(iEdge);
-    return !place ||
-           std::ranges::none_of(place->carriers, [&](auto& entry) { return _parts[entry.first].kind == Part::LedOn; });
+    return !place || std::ranges::none_of(place->carriers, [&](auto& entry) {
+      const Part& part = _parts[entry.first];
+      return part.kind == Part::LedOn || (part.kind == Part::Bridge && entry.second[0].ShapeType() == TopAbs_EDGE &&
+                                          !GrowsThere(size_t(entry.first), *place));
+    });
+  }
+  bool GrowsThere(size_t iHome, const Engine::Place& iPlace) const {
+    return std::ranges::any_of(iPlace.carriers, [&](auto& entry) {
+      return _parts[entry.first].kind == Part::Strip && _parts[entry.first].home == iHome;
+    });
   }
 
   static size_t CountChains(const QORShapes& iEdges) {

@@ -45,9 +45,21 @@ void ExtrapolateConnectionSkins(const SkinMeeting& iMeeting, std::vector<Part>& 
 // MeetingBridges.cpp.
 
 void AddBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShapes& ioLeft);
+/// Surfaces from borders that are led to where others meet. False when there are none.
+bool AddLedBridges(const Engine& iEngine, const SkinMeeting& iMeeting, std::vector<Part>& ioParts, QORShapes& ioLeft);
 /// A bridge between skins that grow beside it grows with them: else a slit would stay between it and what they reach.
-void AddStripsOfBridges(const SkinMeeting& iMeeting, std::vector<Part>& ioParts,
+/// Of those from the given part on.
+void AddStripsOfBridges(const SkinMeeting& iMeeting, size_t iFirst, std::vector<Part>& ioParts,
                         const Message_ProgressRange& iProgress);
+
+// MeetingLines.cpp.
+
+/// Edges in which at least so many of these borders meet, which grow towards each other, or faces that they all cover.
+QORShapes FindMeetings(const Engine& iEngine, const std::vector<Part>& iParts, const SkinMeeting::Bridge& iBorders,
+                       TopAbs_ShapeEnum iKind, size_t iLeast = 2);
+/// The stretch of a line that lies before a border, which may reach beyond its ends. Null where the border passes it
+/// by.
+TopoDS_Shape StretchBefore(const TopoDS_Shape& iLine, const TopoDS_Shape& iBorder);
 
 // MeetingCut.cpp.
 

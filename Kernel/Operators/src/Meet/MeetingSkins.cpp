@@ -26,11 +26,15 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   }
   ExtrapolateConnectionSkins(iMeeting, parts, joined.left, scope.Next(3));
   AddBridges(iMeeting, parts, joined.left);
-  AddStripsOfBridges(iMeeting, parts, scope.Next());
+  AddStripsOfBridges(iMeeting, 0, parts, scope.Next());
 
   std::unique_ptr<Engine> engine = IntersectSkins(parts, iMeeting, scope.Next(3));
   if (engine && !iMeeting.hasWholeCorners && GrowOnlyWhatReaches(*engine, iMeeting, parts, scope.Next()))
     engine = IntersectSkins(parts, iMeeting, scope.Next(2));
+  if (const size_t count = parts.size(); engine && AddLedBridges(*engine, iMeeting, parts, joined.left)) {
+    AddStripsOfBridges(iMeeting, count, parts, scope.Next());
+    engine = IntersectSkins(parts, iMeeting, scope.Next(2));
+  }
   if (SkinMeeting plain = iMeeting; engine && ResetCrossingBlends(*engine, parts, plain))
     return JoinMeeting(plain, scope.Next(9));
   const size_t before = parts.size();

@@ -17,6 +17,7 @@ struct SkinMeeting {
   struct Border {
     QORShapes edges;     // of one skin
     int continuity = 0;  // 0 touches it, 1 tangent
+    bool isLed = false;  // to the line in which the others meet, by their bridge or because they grow
   };
   using Bridge = std::vector<Border>;  // from more than two surfaces lead to the line in their midst
   QORShapes skins;
