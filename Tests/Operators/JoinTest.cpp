@@ -927,6 +927,21 @@ TEST(Fuse, AnImprintTakesNothingAway) {
   EXPECT_TRUE(JournalIsComplete({box}, marked, &run.journal, {wire}));
 }
 
+// A ball touches a box in a point, through which a plane runs: that vertex goes on.
+TEST(Fuse, AnImprintKeepsThePointWhereBodiesTouch) {
+  OneRun run;
+  QORBody* const both = run.Result(QORCreateGMMultiBodyMergerOpe(
+      &run.factory, QORTopData(),
+      ListOf({Shapes::Sphere(&run.factory, 5), Shapes::Box(&run.factory, 20, 20, 20, {5, -10, -10})})));
+  QORBody* const plane = Shapes::Plate(&run.factory, {-30, -30, 0}, {60, 0, 0}, {0, 60, 0});
+  QORBody* const marked = run.Result(QORCreateTopDisconnect(&run.factory, run.data, both, plane));
+  EXPECT_EQ(CountCells(marked, 2), 2 * 2 + 2 + 4 * 2);
+  QORListPtrQORGeometry images;
+  run.journal.FindLasts(Shapes::VertexAt(both, {5, 0, 0}), images);
+  ASSERT_EQ(images.Size(), 1);
+  EXPECT_EQ(images[1], Shapes::VertexAt(marked, {5, 0, 0}));
+}
+
 // Two lines 0.05 apart on a plate leave a strip between them, which goes when that is no width.
 TEST(Fuse, AnImprintMayLeaveNoSlivers) {
   for (const double width : {0., 0.2}) {

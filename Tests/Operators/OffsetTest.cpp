@@ -10,6 +10,7 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
+#include "Operators/GeneralFuse.h"
 #include "Operators/Split.h"
 #include "Support/AsSplines.h"
 #include "Support/Combined.h"
@@ -1089,6 +1090,25 @@ TEST(Offset, LayersOnAllFacesOfASolid) {
     EXPECT_NEAR(Measures::Volume(outcome.body), std::abs(moved - Measures::Volume(solid)), 1e-5);
     EXPECT_TRUE(JournalIsComplete({solid}, outcome.body, &journal));
   }
+}
+
+// A sheet stands on an edge of a box. Each moves that edge its own way, and one item tells of both.
+TEST(Offset, AnEdgeOfBoxAndSheetHasOneItem) {
+  OneRun run;
+  QORListPtrQORBody parts;
+  parts.Append(Shapes::Box(&run.factory, 10, 10, 10));
+  parts.Append(Shapes::Plate(&run.factory, {10, 0, 10}, {0, 10, 0}, {0, 0, 10}));
+  QORBody* const both = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, QORTopData(), parts));
+  QORBody* const moved = run.Result(new QORThickPlus(run.data, both, -1));
+  EXPECT_NEAR(Measures::Volume(moved), 12 * 12 * 12, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({both}, moved, &run.journal));
+  std::set<QORGeometry*> told;
+  for (QORVUXJournalItem* item : run.journal.GetItems())
+    for (QORGeometry* cell : *item->GetFirstObjs())
+      EXPECT_TRUE(item->GetType() != QORVUXJournal::Modification || told.insert(cell).second);
+  QORListPtrQORGeometry images;
+  run.journal.FindLasts(Shapes::EdgeAt(both, {10, 5, 10}), images);
+  EXPECT_EQ(images.Size(), 2);
 }
 
 // The skin of touching cubes alone moves, too. Grown by 1 they overlap: a prism 12 high, 88 round.

@@ -59,6 +59,11 @@ QORShapes LocalBuilder::GetPartsInside(const TopoDS_Shape& iFace) const {
   return parts;
 }
 
+TopoDS_Shape LocalBuilder::GetMerged(const TopoDS_Shape& iVertex) const {
+  int rank = myDS->Index(iVertex);
+  return rank >= 0 && myDS->HasShapeSD(rank, rank) ? myDS->Shape(rank) : TopoDS_Shape();
+}
+
 // ---------------------------------------------------------------- one trial
 
 namespace {
@@ -158,7 +163,9 @@ QORShapes Engine::Trial::RawImages(const TopoDS_Shape& iCell) const {
   const TopoDS_Shape cell = home.Moved(iCell);
   const TopTools_ListOfShape& images = builder.Modified(cell);
   if (!images.IsEmpty()) return home.Returned({images.begin(), images.end()});
-  return builder.IsDeleted(cell) ? QORShapes{} : QORShapes{iCell};
+  if (!builder.IsDeleted(cell)) return {iCell};
+  const TopoDS_Shape merged = cell.ShapeType() == TopAbs_VERTEX ? builder.GetMerged(cell) : TopoDS_Shape();
+  return merged.IsNull() ? QORShapes{} : QORShapes{home.Returned(merged)};
 }
 
 QORShapes Engine::Trial::PartsInside(const TopoDS_Shape& iFace) const {

@@ -17,6 +17,8 @@ class LocalBuilder : public BOPAlgo_Builder {
  public:
   bool whole = false;
   QORShapes GetPartsInside(const TopoDS_Shape& iFace) const;  // edges and vertices that cuts have left in a whole face
+  /// The vertex that stands for this one in the end, or null. OCCT calls one deleted that it has merged twice.
+  TopoDS_Shape GetMerged(const TopoDS_Shape& iVertex) const;
 
  protected:
   void BuildSplitFaces(const Message_ProgressRange& iProgress) override;

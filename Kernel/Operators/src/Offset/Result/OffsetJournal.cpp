@@ -47,8 +47,7 @@ std::vector<QORShapes> MergedVertices(const Model& iModel) {
 
 }  // namespace
 
-// Old cells of one kind that alone live on have one item each, for all that became of them.
-static std::vector<QORShapeItem> ItemsFrom(const std::vector<QORShapeItem>& iOfEach) {
+std::vector<QORShapeItem> Gathered(const std::vector<QORShapeItem>& iOfEach) {
   std::vector<QORShapeItem> items;
   TopTools_IndexedMapOfShape single;  // each with its item
   std::vector<size_t> itemOf;
@@ -66,7 +65,12 @@ static std::vector<QORShapeItem> ItemsFrom(const std::vector<QORShapeItem>& iOfE
       if (one.last[0].ShapeType() == TopAbs_FACE) item.type = QORVUXJournal::Subdivision;  // an edge is "modified"
     }
   }
-  // What lives on stands before what is new, whichever side of a thickened skin was built first.
+  return items;
+}
+
+// What lives on stands before what is new, whichever side of a thickened skin was built first.
+static std::vector<QORShapeItem> ItemsFrom(const std::vector<QORShapeItem>& iOfEach) {
+  std::vector<QORShapeItem> items = Gathered(iOfEach);
   std::stable_partition(items.begin(), items.end(), [](auto& item) { return item.type != QORVUXJournal::Creation; });
   return items;
 }

@@ -14,6 +14,9 @@ struct JournalStyle {
 /// a thickened skin added is a creation; cells without item have vanished.
 std::vector<QORShapeItem> ItemsOf(const Model& iModel, const Built& iBuilt, const JournalStyle& iStyle);
 
+/// Old cells that alone live on have one item each, for all that became of them.
+std::vector<QORShapeItem> Gathered(const std::vector<QORShapeItem>& iOfEach);
+
 /// The items of two offsets one after the other: the second one tells of cells that only the first one knows.
 std::vector<QORShapeItem> ItemsThrough(const std::vector<QORShapeItem>& iFirst,
                                        const std::vector<QORShapeItem>& iSecond);

@@ -23,6 +23,7 @@
 #include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Result/OffsetCheck.h"
+#include "Offset/Result/OffsetJournal.h"
 #include "Offset/Roads/OffsetClosed.h"
 #include "Offset/Roads/OffsetLenses.h"
 #include "Offset/Surface/OffsetWork.h"
@@ -571,7 +572,8 @@ QORShapeOutcome ForEachPart(const QORShapes& iParts, Call& ioCall,
     whole.faults = GrowTogether(results, whole.history, ioCall);
   if (!whole.faults.empty() || results.empty()) return whole;
   whole.shape = cutting::Together(results);
-  ShareItems(whole.history.items);  // also where one part has met itself
+  ShareItems(whole.history.items);                      // also where one part has met itself
+  whole.history.items = Gathered(whole.history.items);  // a wall ends on a solid: each has moved their common edges
   return whole;
 }
 
