@@ -23,6 +23,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
+#include "Support/Polyhedra.h"
 #include "Support/RidgedShapes.h"
 #include "Support/Shapes.h"
 #include "Support/TubePiece.h"
@@ -198,6 +199,17 @@ TEST(FilletZones, MayBeBlends) {
       {[](QORGeoFactory* f) { return Shapes::Box(f, 10, 20, 30); }, 6, 12, 8, {1, 0, 15}, {off, off, 15}},
       {[](QORGeoFactory* f) { return Shapes::Tube(f, 10, 5, 20); }, 6 + 4, 4, 0, {0, 6, 20}, {0, 5 + off, 20 - off}},
       {Bracket, 8, 18, 12, {11, 10, 10}, {10 + off, 10, 10 + off}},
+      // A pyramid, half as high as wide. At its bottom the ball touches both faces tan(67.5 degrees) away from the
+      // edge. In so sharp an edge the middle of a blend stays 0.927 off the centre of the ball, instead of 1.
+      {[](QORGeoFactory* f) {
+         return Shapes::Polyhedron(f, {{0, 0, 0}, {40, 0, 0}, {40, 40, 0}, {0, 40, 0}, {20, 20, 20}},
+                                   {{{0, 3, 2, 1}}, {{0, 1, 4}}, {{1, 2, 4}}, {{2, 3, 4}}, {{3, 0, 4}}});
+       },
+       5,
+       8,
+       5,
+       {20, 1 + M_SQRT2, 0},
+       {20, 1 + M_SQRT2 - 0.927 * std::cos(M_PI / 8), 1 - 0.927 * std::sin(M_PI / 8)}},
   };
   for (const auto& one : cases) {
     SCOPED_TRACE(one.faces);

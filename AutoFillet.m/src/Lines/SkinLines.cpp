@@ -232,8 +232,11 @@ void SkinLines::SetBack(Half& ioHalf) {
     for (size_t i = 0; i < half->drawn.size(); i++) {
       const FilletContact &one = half->drawn[i], &last = half->drawn[i - (i > 0)];
       for (const double end : {half == &twin ? to : from, half == &twin ? from : to})
-        if (from < to && (last.share - end) * (one.share - end) < 0)
+        if (from < to && (last.share - end) * (one.share - end) < 0) {
           row.push_back(Between(last, one, (end - last.share) / (one.share - last.share)));
+          // In the tip of a pointed face the ball lies beyond it, but not yet here.
+          row.back().at.status = (one.share > from && one.share < to ? one : last).at.status;
+        }
       const bool isBesideEnd = std::min(std::abs(one.share - from), std::abs(one.share - to)) < setback / 2;
       if (isBesideEnd && i > 0 && i + 1 < half->drawn.size()) continue;
       row.push_back(one);
