@@ -6,6 +6,7 @@
 #include "Graph/Parasites.h"
 #include "QORAutoMidSurfaceOpe.h"
 #include "Run/Operation.h"
+#include "Support/Ledger.h"
 #include "Support/OneRun.h"
 #include "ThinSolids.h"
 #include "Topology/ShapeUtilities.h"
@@ -250,4 +251,41 @@ TEST(Parasites, JoinTheTopOfATToTheEndOfItsWeb) {
   EXPECT_EQ(profile.RemoveParasites(QORAutoMidSurfaceGraph::ParasiteCrossedT), 1);
   EXPECT_FALSE(profile.graph.IsArcInGraph(parasite));
   EXPECT_EQ(profile.graph.GetNumberOfArcs(), 7);
+}
+
+// Two treads 4 thick, one 2 above the other, that lie over each other for 4. The upper one is two faces.
+TEST(Parasites, JoinTheTreadsOfStairs) {
+  HandMadeGraph stairs([](QORGeoFactory* iFactory) {
+    return Shapes::Bar(iFactory,
+                       {{0, 0, 2},
+                        {48, 0, 2},
+                        {48, 0, 0},
+                        {100, 0, 0},
+                        {100, 0, 4},
+                        {52, 0, 4},
+                        {52, 0, 6},
+                        {20, 0, 6},
+                        {0, 0, 6},
+                        {0, 0, 2}},
+                       {0, 60, 0});
+  });
+  using Arc = QORAutoMidSurfaceArc;
+  const QORMathPoint upper(36, 30, 6), front(52, 30, 5), lower(76, 30, 4), belowUpper(24, 30, 2), back(48, 30, 1),
+      belowLower(74, 30, 0);
+  stairs.Meet(upper, front, Arc::Convex), stairs.Meet(front, lower, Arc::Concave);
+  stairs.Meet(belowLower, back, Arc::Convex), stairs.Meet(back, belowUpper, Arc::Concave);
+  stairs.Join(upper, belowUpper, Arc::Pair, 4), stairs.Join(lower, belowLower, Arc::Pair, 4);
+  stairs.Join(front, back, Arc::Pair, 4);
+  auto* const parasite = stairs.Join(upper, belowLower, Arc::Pair, 6);
+  EXPECT_EQ(stairs.RemoveParasites(QORAutoMidSurfaceGraph::ParasiteCrossedStairs), 1);
+  EXPECT_FALSE(stairs.graph.IsArcInGraph(parasite));
+  EXPECT_EQ(stairs.graph.GetNumberOfArcs(), 7);
+
+  QORListPtrQORAutoMidSurfaceParasitePattern found;
+  stairs.graph.GetResults(QORAutoMidSurfaceGraph::ParasiteCrossedStairs, found);
+  EXPECT_NEAR(found[1]->ComputeAbsoluteWeight(), (32 + 48 + 48 + 52) * 60 + 4 * 60, 1e-6);  // treads, and their edges
+  QORVUXOutput output("", 3);
+  found[1]->DumpObj(output, 0, 0);
+  EXPECT_EQ(CountWords(output.Get(), "  _parasitePatternType : ParasiteCrossedStairs\n"), 1) << output.Get();
+  EXPECT_EQ(found[1]->GetDebugBody()->GetFaces().Size(), 6);
 }

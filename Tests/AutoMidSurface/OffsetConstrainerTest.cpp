@@ -1,9 +1,12 @@
+#include "Constrainer/OffsetConstrainer.h"
 #include "Operators/Assemble.h"
 #include "QORAMSOffsetConstrainerOpe.h"
+#include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
+#include "Support/Shown.h"
 
 namespace {
 
@@ -58,4 +61,39 @@ TEST(OffsetConstrainer, KeepsToWhatItIsGiven) {
   const std::unique_ptr<QORAMSOffsetConstrainerOpe> alone(
       QORCreateAMSOffsetConstrainerOpe(&run.factory, run.data, sheet, nullptr));
   EXPECT_EQ(alone->Run(), 1);
+}
+
+// Of two sheets, 3 and 5 away, only the farther one counts. What was measured is shown and told to those who ask: at
+// three corners, where an edge goes on in the next one, and along four edges, of which the outermost two stay free.
+TEST(OffsetConstrainer, KeepsToTheFacesItIsAllowed) {
+  const Wishes wishes{{"QORAMSOffsetConstrainerPilot", "GetEnv"}, {"QORAMSOffsetConstrainerDebug_Samplers", "1"}};
+  OneRun run;
+  QORListPtrQORBody both;
+  for (const double height : {3, 5})
+    both.Append(Shapes::Sheet(&run.factory, {-10, -10, height}, {120, 0, 0}, {0, 80, 0}));
+  QORBody *const skin = Shapes::Rectangle(&run.factory, 100, 60), *const sheets = run.Result(QORCreateNewTopAssemble(
+                                                                      &run.factory, QORTopData(), both));
+  auto* const operation = new QORAMSOffsetConstrainerImpl(&run.factory, nullptr, skin, sheets);
+  QORAMSOffsetConstrainerOpe constrainer(&run.factory, run.data, operation);
+  constrainer.AppendFacesToConstrain(skin->GetFaces());
+  constrainer.AppendAllowedOppositeFace(Shapes::FaceAt(sheets, {50, 30, 5}));
+  constrainer.SetConstrainBorders(1);
+  constrainer.Run();
+  QORListPtrQORBody wires;
+  QORRawColldouble distances;
+  constrainer.GetResultConstraints(wires, distances);
+  ASSERT_EQ(distances.Size(), 2);
+  for (const double distance : distances) EXPECT_NEAR(distance, 5, 1e-6);
+  EXPECT_NEAR(Measures::Length(ShownIn(run.factory)["WireSampler_1"]), 3 * 5, 1e-6);
+
+  QORVUXOutput output("", 3);
+  constrainer.Dump(output);
+  for (int i = 0; QORkyvChainMaster* const chain = operation->_Context->GetChain(i); i++)
+    for (QORkyvAlgoElt* element = nullptr; (element = NextElt(chain, element));) element->DumpObj(output, 0, 0);
+  for (const auto& [line, times] : {std::pair{"SET AllowedOppositeFace", 1},
+                                    {"  CONSTRAINT_BORDER_MODE 1\n", 1},
+                                    {"  _ListEdgeSamplers :  ", 1},
+                                    {"  _ConstantValueAlongEdge : 5  ", 2},
+                                    {"  _AllowCompleteConstraint : YES\n", 2}})
+    EXPECT_EQ(CountWords(output.Get(), line), times) << line << output.Get();
 }

@@ -4,10 +4,13 @@
 #include <cmath>
 
 #include "Ground/GeoUtil.h"
+#include "Ground/SortUtil.h"
+#include "Operators/Fillet.h"
 #include "Run/Operation.h"
 #include "ThinSolids.h"
 #include "Walls/AnalyzeUtil.h"
 #include "Walls/BodyAnalyzer.h"
+#include "Walls/FacesGroup.h"
 #include "Walls/Pairing.h"
 
 using GeoUtil = QORAutoMidSurfaceGeoUtil;
@@ -197,4 +200,135 @@ TEST(FacesOfThePart, AreTheEndsOfAProfile) {
     EXPECT_EQ(yes, expected.trust > 0);
     EXPECT_EQ(trust, expected.trust);
   }
+}
+
+TEST(FacesOfThePart, AreRoundingsWithTheirRadius) {
+  const Asked asked([](QORGeoFactory* iFactory) {
+    QORBody* const plate = ThinSolids::Plate(iFactory);
+    QORListPtrQOREdge corners;
+    corners.Append(Shapes::EdgeAt(plate, {0, 0, 1})), corners.Append(Shapes::EdgeAt(plate, {100, 60, 1}));
+    QORDynFilletRadius radius(7);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORDynEdgeFilletRibbon ribbon(corners, radii, 1, {});
+    const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(iFactory, QORTopData(), plate));
+    fillet->Append(&ribbon);
+    fillet->Run();
+    return fillet->GetResult();
+  });
+  int roundings = 0;
+  for (QORFace* face : asked.part->GetFaces()) {
+    int convexity;
+    short hasRadius;
+    double radius;
+    if (!AnalyzeUtil::IsFillet(asked.context, asked.context->GetInputPersistentBody(), face, convexity, hasRadius,
+                               radius, nullptr))
+      continue;
+    roundings++;
+    EXPECT_TRUE(hasRadius);
+    EXPECT_NEAR(radius, 7, 1e-6);
+    EXPECT_GT(convexity, 0);
+  }
+  EXPECT_EQ(roundings, 2);
+}
+
+TEST(FacesOfThePart, ComeInTheOrderOfTheirArea) {
+  const Asked asked(ThinSolids::Plate);  // 100 x 60 x 2
+  const auto faces = [&](std::initializer_list<QORMathPoint> iPoints) {
+    QORListPtrQORFace found;
+    for (const QORMathPoint& point : iPoints) found.Append(asked.FaceAt(point));
+    return found;
+  };
+  const QORListPtrQORFace top = faces({{50, 30, 2}}), sides = faces({{50, 0, 1}, {0, 30, 1}}),
+                          front = faces({{50, 0, 1}});
+  const auto compare = [&](const QORListPtrQORFace& iOnes, const QORListPtrQORFace& iOthers, double iMargin = 1) {
+    return QORAutoMidSurfaceSortUtil::CompareFacesByArea(asked.context, iOnes, iOthers, iMargin);
+  };
+  EXPECT_EQ(compare(top, sides), 1);
+  EXPECT_EQ(compare(front, sides), -1);
+  EXPECT_EQ(compare(front, sides, 121), 0);  // 200 and 320
+  EXPECT_EQ(compare({}, front), -1);
+}
+
+TEST(WallsOfThePart, KnowTheirOutlineAndWhatIsBeside) {
+  const struct {
+    QORBody* (*make)(QORGeoFactory*);
+    QORMathPoint sides[2];
+    int outer, inner, hasBeside;
+  } cases[] = {
+      {ThinSolids::Plate, {{50, 30, 0}, {50, 30, 2}}, 4, 0, 0},
+      {[](QORGeoFactory* iFactory) {
+         return Shapes::Combined(iFactory, 3, ThinSolids::Plate(iFactory),
+                                 Shapes::Box(iFactory, 10, 10, 2, {45, 25, 0}));
+       },
+       {{20, 30, 0}, {20, 30, 2}},
+       4,
+       4,
+       0},
+      {Shapes::BentSheet, {{25, 5, 0}, {25, 5, 2}}, 4, 0, 1},
+  };
+  for (const auto& [make, sides, outer, inner, hasBeside] : cases) {
+    const Asked asked(make);
+    QORListPtrQORAutoMidSurfacePairing pairings, found;
+    auto* const pairing =
+        QORAutoMidSurfacePairing::CreateExact(asked.context, asked.FaceAt(sides[0]), asked.FaceAt(sides[1]), 2, 1);
+    pairings.Append(pairing);
+    QORAutoMidSurfaceFacesGroup* wall = nullptr;
+    QORAutoMidSurfaceFacesGroup::CreateFacesGroup(asked.context, pairings, {}, wall);
+    ASSERT_TRUE(wall);
+    EXPECT_EQ(wall->ComputeSmoothFaceBorders(true, 3), S_OK);
+    for (const int side : {1, 2}) {
+      QORListPtrQOREdge outside, inside;
+      wall->GetSmoothFaceBorders(side, outside, inside);
+      EXPECT_EQ(outside.Size(), outer);
+      EXPECT_EQ(inside.Size(), inner);
+    }
+    EXPECT_TRUE(wall->AreSidesConnected());
+    EXPECT_EQ(wall->HasSmoothAdjacentFaces(), hasBeside);
+
+    const QORAutoMidSurfacePairing* const copy = pairing->Clone();
+    EXPECT_EQ(copy->GetAverageDistance(), 2);
+    QORAutoMidSurfacePairing::GetListOfPairings(asked.context, asked.FaceAt(sides[0]), found);
+    EXPECT_EQ(found.Size(), 2);
+    QORAutoMidSurfacePairing::GetListOfPairings(asked.context, asked.FaceAt(sides[0]), found, true);
+    EXPECT_EQ(found.Size(), 1);
+  }
+}
+
+TEST(Bodies, KnowHowFarApartTheyAre) {
+  const Asked asked([](QORGeoFactory* iFactory) { return Shapes::Box(iFactory, 10, 10, 10); });
+  QORGeoFactory* const factory = asked.context->GetFactory();
+  QORBody* const ball = Shapes::Sphere(factory, 2, {15, 5, 5});
+  double distance;
+  QORMathPoint onBox, onBall;
+  QORCell *ofBox, *ofBall;
+  ASSERT_EQ(GeoUtil::ComputeDistance(asked.context, asked.part, ball, distance, onBox, onBall, &ofBox, &ofBall), S_OK);
+  EXPECT_NEAR(distance, 3, 1e-6);
+  EXPECT_NEAR(onBox.DistanceTo({10, 5, 5}), 0, 1e-4);
+  EXPECT_NEAR(onBall.DistanceTo({13, 5, 5}), 0, 1e-4);
+  EXPECT_EQ(ofBox, asked.FaceAt({10, 5, 5}));
+
+  QORMathPoint corners[] = {{0, 0, 0}, {6, 0, 0}, {0, 3, 0}}, centre, sameCentre;
+  QORListPtrQORMathPoint places;
+  QORListPtrQORPoint points;
+  for (QORMathPoint& corner : corners) places.Append(&corner), points.Append(factory->CreatePoint(corner));
+  EXPECT_EQ(GeoUtil::ComputeBarycenter(places, &centre), S_OK);
+  EXPECT_EQ(GeoUtil::ComputeBarycenter(points, &sameCentre), S_OK);
+  for (const QORMathPoint& one : {centre, sameCentre}) EXPECT_NEAR(one.DistanceTo({2, 1, 0}), 0, 1e-9);
+}
+
+// One made of two, and the next of that one.
+TEST(Bodies, KnowTheirOrigins) {
+  const Asked asked(ThinSolids::Plate);
+  QORPersistentBody* bodies[4];
+  for (QORPersistentBody*& body : bodies)
+    body = asked.context->GetPersistentCellInfra().CreatePersistentBodyWithNoInfo(
+        ThinSolids::Plate(asked.context->GetFactory()));
+  QORListPtrQORPersistentBody first, second, origins;
+  first.Append(bodies[0]), first.Append(bodies[1]);
+  second.Append(bodies[2]);
+  asked.context->RegisterBodyOrigins(bodies[2], first);
+  asked.context->RegisterBodyOrigins(bodies[3], second);
+  asked.context->GetBodyOrigins(bodies[3], origins);
+  EXPECT_EQ(origins, first);
 }

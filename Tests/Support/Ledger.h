@@ -4,31 +4,50 @@
 //   const Ledger ledger("QORAutoDraftLedger", *draft);  // runs it
 //   EXPECT_EQ(ledger.Count(": inclined\n"), 4) << ledger.told;
 #include <cstdlib>
+#include <initializer_list>
 #include <string>
+#include <utility>
+#include <vector>
 
 #include "Base/Error.h"
 #include "Base/System.h"
 #include "Base/Trace.h"
 #include "Topology/Operator.h"
 
+/// How often some words come in a text.
+inline int CountWords(const std::string& iText, const std::string& iWords) {
+  int times = 0;
+  for (size_t at = iText.find(iWords); at != std::string::npos; at = iText.find(iWords, at + 1)) times++;
+  return times;
+}
+
+/// Variables for developers that are set while this lasts: const Wishes wishes{{"QORVUXDebug", "2"}};
+class Wishes {
+ public:
+  Wishes(std::initializer_list<std::pair<const char*, const char*>> iValues) : _values(iValues) {
+    QORVUXActivateDebug(nullptr);  // else they mean nothing
+    for (const auto& [name, value] : _values) setenv(name, value, 1);
+  }
+  ~Wishes() {
+    for (const auto& [name, value] : _values) unsetenv(name);
+  }
+  Wishes(const Wishes&) = delete;
+
+ private:
+  const std::vector<std::pair<const char*, const char*>> _values;
+};
+
 class Ledger {
  public:
   /// Nothing is told where the run fails.
   Ledger(const char* iVariable, QORTopOperator& ioOperator) {
-    QORVUXActivateDebug(nullptr);  // else the variable means nothing
-    setenv(iVariable, "1", 1);
+    const Wishes wish{{iVariable, "1"}};
     QORVUXOutput output("", 3);
     QORVUXOutput* const before = QORVUXOutput::SetCurrent(&output);
     const auto error = QORTry([&] { ioOperator.Run(); });
     QORVUXOutput::SetCurrent(before);
-    unsetenv(iVariable);
     if (!error) told = output.Get();
   }
-  /// How often some words come.
-  int Count(const std::string& iWords) const {
-    int times = 0;
-    for (size_t at = told.find(iWords); at != std::string::npos; at = told.find(iWords, at + 1)) times++;
-    return times;
-  }
+  int Count(const std::string& iWords) const { return CountWords(told, iWords); }
   std::string told;
 };
