@@ -8,15 +8,16 @@
 #include "Base/Trace.h"
 #include "Support/OneRun.h"
 #include "Support/RecordedCase.h"
+#include "Support/RecordedOutput.h"
 
 namespace {
 
 struct Told {
-  const char *asked, *came = "";
+  const char *asked, *came = "", *recorded = "";
 };
 
-// Of each recorded operator a line that follows from what it was given (RecordedCases.cpp), and one of its result.
-// Those that are not here tell nothing.
+// Of each recorded operator a line that follows from what it was given (RecordedCases.cpp), one of its result, and one
+// of what its record keeps beside the body. Those that are not here tell nothing.
 const std::map<std::string, Told> kTold = {
     {"AutoDraftOnParting", {"Draft Angle : 2deg\n"}},
     {"AutoDraftPreview", {"Preview Mode : YES\n"}},
@@ -25,8 +26,8 @@ const std::map<std::string, Told> kTold = {
     {"AutoFilletInSteps", {"Convex Radius : 0.2\nConcave Radius : 0.3\n"}},
     {"FilletOnPlies", {"Convex Radius = [0.4, 0.6]"}},
     {"FilletWithBlend", {" Radius=2\n"}},
-    {"MidSurfaceOfBox", {"SET AUTO_MAX_THICKNESS 1\n", "NB MIDSURFACE FACES = 5\n"}},
-    {"MidSurfaceOfRibbedPlate", {"SET MAX_THICKNESS 3\n", "T JUNCTIONS \t: 3/3"}},
+    {"MidSurfaceOfBox", {"SET AUTO_MAX_THICKNESS 1\n", "NB MIDSURFACE FACES = 5\n", "L JUNCTIONS \t: 8/8"}},
+    {"MidSurfaceOfRibbedPlate", {"SET MAX_THICKNESS 3\n", "T JUNCTIONS \t: 3/3", "T JUNCTIONS \t: 3/3"}},
     {"DeformAndConnect", {"QORDeformAndConnect"}},
     {"ShellUnfold", {"No. of edges to tear: 1\n"}},
     {"ShellExpansion", {"Symmetry Normal         : (0, 1, 0)\n"}},
@@ -41,11 +42,15 @@ const std::map<std::string, Told> kTold = {
     {"HybridOffsetSplit", {"SideSelectMode = TRUE\n"}},
     {"HybridOffsetConstraints", {"SET CST_SHELL"}},
     {"JunctionSolverTray", {"SET EXTRAPOLATION_LENGTH  1.25\n", "SET EXTRAPOLATION_LENGTH  1.25\n"}},
-    {"LayersOverDroppedPly", {"Number of Input Layer Infos: 3\n", "Number of faces: 3\n"}},
-    {"LayersTopology", {"-- Number of layers : 3\n", "---- TopoFace list (3) ----\n"}},
-    {"LayerTransitionZone", {"QORTopTransitionZone", "Number of Transition Zone (OK, PARTIAL) : 1\n"}},
-    {"LayerSampling", {"LayerName : Outer\nMaterialThickness : 1.5\n", "GlobalSamplingValue"}},
-    {"LayersChecked", {"Intersections : True | 2 layers\n", "Intersections number = 1\n"}},
+    {"LayersOverDroppedPly", {"Number of Input Layer Infos: 3\n", "Number of faces: 3\n", "    Number of faces: 2\n"}},
+    {"LayersTopology", {"-- Number of layers : 3\n", "---- TopoFace list (3) ----\n", "---- TopoFace list (3) ----\n"}},
+    {"LayerTransitionZone",
+     {"QORTopTransitionZone", "Number of Transition Zone (OK, PARTIAL) : 1\n",
+      "Total Number of Limit Points            : 2\n"}},
+    {"LayerSampling",
+     {"LayerName : Outer\nMaterialThickness : 1.5\n", "GlobalSamplingValue", "GlobalSamplingValue : 5\n"}},
+    {"LayersChecked",
+     {"Intersections : True | 2 layers\n", "Intersections number = 1\n", "Intersections number = 1\n"}},
     {"SkinsOffset", {"OffsetValue = 5\n", "NbAreaOK :   2/2 (100%)\n"}},
     {"SkinMorphed", {"QORTopPolyMorphing"}},
     {"UnfoldedAero", {"WhichSens    :FlattenToFolded\n"}},
@@ -69,13 +74,18 @@ TEST_P(Dumps, TellWhatWasAskedForAndWhatCame) {
   operation->Run();
   QORVUXOutput asked("", 3), came("", 3);
   operation->Dump(asked), operation->DumpOutput(came);
+  RecordedOutput recorded(*operation);
+  QORVUXOutput read("", 3);
+  operation->DumpOutput(recorded.stream, read, recorded.version);
   const auto told = kTold.find(GetParam()->name);
   if (told == kTold.end()) {
-    EXPECT_STREQ(asked.Get(), "") << "a line of it is missing above";
+    for (const QORVUXOutput* text : {&asked, &read}) EXPECT_STREQ(text->Get(), "") << "a line of it is missing above";
     return;
   }
   EXPECT_NE(std::string(asked.Get()).find(told->second.asked), std::string::npos) << asked.Get();
   EXPECT_NE(std::string(came.Get()).find(told->second.came), std::string::npos) << came.Get();
+  EXPECT_NE(std::string(read.Get()).find(told->second.recorded), std::string::npos) << read.Get();
+  EXPECT_EQ(*told->second.recorded == 0, *read.Get() == 0) << read.Get();
 }
 INSTANTIATE_TEST_SUITE_P(All, Dumps, testing::ValuesIn(RecordedCase::All()),
                          [](const auto& info) { return std::string(info.param->name); });

@@ -19,6 +19,7 @@
 #include "Meshes/PolyMesh.h"
 #include "Operators/Parallel.h"
 #include "QORIPGMBuilders.h"
+#include "QORMSOUtilities.h"
 #include "QORWallThicknessPolyhedralBody.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -152,6 +153,14 @@ TEST_F(Builders, LayersAreTreatedAsByTheFactories) {
       });
 
   const QORVar<QORIPGMMLOLayerInfo> named = Kept(QORPGMCreateMLOLayerInfo(skin, "Outer", 1.5));
+  QORSoftwareConfiguration newest;
+  const std::unique_ptr<QORMSOUtilities> quality(QORCreateMSOUtilities(&newest));
+  const QORMLOLayerInfo own(skin, "Outer", 1.5);
+  QORUnicodeString ofNamed, ofOwn;
+  quality->CreateKQIJsonString(std::vector<QORIPGMMLOLayerInfo*>{named}, ofNamed);
+  quality->CreateKQIJsonString(std::vector<const QORMLOLayerInfo*>{&own}, ofOwn);
+  EXPECT_GT(ofNamed.SearchSubString("\"Outer\""), 0);
+  EXPECT_EQ(ofNamed, ofOwn);
   ExpectAlike(
       "sampling", main->CreateMLOSamplingPilotOpe(f, d), QORCreateMLOSamplingPilotOpe(f, d),
       [&](auto& op) {

@@ -14,10 +14,14 @@
 #include "MultiLayer/DebugData.h"
 #include "MultiLayer/OffsetUtilities.h"
 #include "MultiLayer/ProjectPilot.h"
+#include "MultiLayer/TrZoneDebugAttr.h"
 #include "QORMSOUtilities.h"
 #include "QORTopTransitionZoneOpe.h"
+#include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/RecordedOutput.h"
+#include "Support/Shown.h"
 #include "Topology/Debug.h"
 
 // What serves those who look for faults in layers, or assess many models.
@@ -178,6 +182,69 @@ TEST_F(Campaign, ShowsWhatLiesOnEachFace) {
   ASSERT_EQ(shown.Size(), 3);
   const double heights[] = {1, 3, 1.5};  // the base, the layer above and the one below
   for (int i : {0, 1, 2}) EXPECT_NEAR(Measures::Distance(shown[i + 1], plate), heights[i], 1e-6) << i;
+  QORBody* const all = QORMultiLayerOffsetUtilities::CreateFaceLayeringDebugBodyForAllFaces(plate, factory, nullptr);
+  EXPECT_NEAR(Measures::Area(all), 3 * 6000, 1e-6);
+
+  // It is saved with the model.
+  const auto* const told = dynamic_cast<QORMLOTopoBuilderInputDebugAttr*>(
+      plate->GetFaces()[1]->GetAttribute(&QORMLOTopoBuilderInputDebugAttr::_UAID));
+  ASSERT_TRUE(told);
+  QORVUXStream written(1);
+  told->Stream(written);
+  const QORMathStreamBuffer bytes = written.GetBuffer();
+  QORVUXStream stream(66, &bytes);
+  stream.SetFactory(&factory);
+  QORMLOTopoBuilderInputDebugAttr read;
+  read.UnStream(stream);
+  QORUnicodeString name;
+  read.GetLayerName(3, name);
+  EXPECT_EQ(name, "Layer 3");
+}
+
+// Two faces, whose common edge is 15 from the end of the layer. The zone ends 20 from there.
+TEST_F(Campaign, ShowsThePointsOfZones) {
+  const Level counted(Pilot::TRZONE_QUALITY, 1), shown(Pilot::TRZONE_DEBUGOUTPUT, 1),
+      marked(Pilot::TRZONE_DEBUGATTR, 1);
+  QORBody* const plate = TestLaminate::Join(&factory, {Shapes::Sheet(&factory, {0, 0, 0}, {15, 0, 0}, {0, 40, 0}),
+                                                       Shapes::Sheet(&factory, {15, 0, 0}, {45, 0, 0}, {0, 40, 0})});
+  const std::unique_ptr<QORTopTransitionZoneOpe> zones(QORCreateTopTransitionZoneOpe(&factory, data, plate));
+  zones->SetLayerName("Ply");
+  QORListPtrQORFace beside;
+  QORListPtrQOREdge end;
+  beside.Append(Shapes::FaceAt(plate, {5, 20, 0})), end.Append(Shapes::EdgeAt(plate, {0, 20, 0}));
+  zones->Append(beside, end, 20, QORMLVerticalZone);
+  QORVUXOutput told("", 3);
+  QORVUXOutput* const before = QORVUXOutput::SetCurrent(&told);
+  zones->Run();
+  QORVUXOutput::SetCurrent(before);
+  EXPECT_NE(strstr(told.Get(), "\nCheckTrZone,Ply,1,0,0,1,0,0,0,0,0,2,0,2,2,0,2,"), nullptr) << told.Get();
+  const std::string tag = std::to_string(end[1]->GetPersistentTag());
+  for (const auto& [kind, dimension, count] : {std::tuple{"ME_", 1, 1}, {"LP_", 0, 2}, {"IV_", 0, 2}})
+    EXPECT_EQ(CountShown(factory, std::string("Ply_TrZ_") + kind + tag, dimension), count) << kind;
+
+  const auto* const mark = dynamic_cast<QORTrZoneDebugAttr*>(end[1]->GetAttribute(&QORTrZoneDebugAttr::_UAID));
+  ASSERT_TRUE(mark);
+  QORVUXStream written(1);
+  mark->Stream(written);
+  const QORMathStreamBuffer bytes = written.GetBuffer();
+  QORVUXStream stream(66, &bytes);
+  QORTrZoneDebugAttr read;
+  read.UnStream(stream);
+  QORVUXOutput marks("", 3);
+  read.Dump(marks);
+  EXPECT_NE(strstr(marks.Get(), "  _TRANSITIONZONE_STATE : OK\n  _OFFSETVALUE : 20\n"), nullptr) << marks.Get();
+
+  // Who has compared them with a record is told and shown each point.
+  setenv("QORMLOTrZoneCoverage", "1", 1);
+  RecordedOutput recorded(*zones);
+  EXPECT_EQ(zones->ValidateOutput(recorded.stream, told, recorded.version), 1);
+  unsetenv("QORMLOTrZoneCoverage");
+  EXPECT_EQ(CountShown(factory, "Ref_TrZone#1_LimitPoints", 0), 2);
+  QORVUXOutput points("", 3);
+  zones->DumpOutput(points);
+  for (const auto& [line, times] :
+       {std::pair{"\n TrZone#1_LimitPoint#2\n", 1}, {"   Distance   = 15\n", 2}, {"\n TrZone#1 Size : 20\n", 1}})
+    EXPECT_EQ(CountWords(points.Get(), line), times) << line << points.Get();
 }
 
 TEST_F(Campaign, TellsFacesThatBendLikeFillets) {
@@ -206,6 +273,12 @@ TEST_F(Campaign, TellsFacesThatBendLikeFillets) {
                                                             test.radius, test.size);
     EXPECT_EQ(faces.Size(), test.found);
   }
+  QORListPtrQORFace found;
+  QORListPtrQOREdge traces;  // along the fillet
+  QORMultiLayerOffsetUtilities::ComputeConceptFilletFaces(&factory, nullptr, fillet, 2, found, nullptr, nullptr,
+                                                          nullptr, &traces);
+  EXPECT_EQ(traces.Size(), 2);
+  for (QOREdge* trace : traces) EXPECT_NEAR(trace->GetLength(), 20, 1e-6);
   SetMLOProjectValue(QORMLOProjectPilot::TRZONE_CONCEPTFILLET_RMIN, 4);  // 3 is not less than 4 - 2
   QORListPtrQORFace faces;
   QORMultiLayerOffsetUtilities::ComputeConceptFilletFaces(&factory, nullptr, fillet, 2, faces);
@@ -279,4 +352,24 @@ TEST_F(Campaign, WritesItsFilesWhenLayersAreChecked) {
             "Plates,B,A," + tag(upright) + "," + tag(flat) + ",1\n");
   EXPECT_EQ(Read("Plates_RQE_InteractiveDebugData_KPIs.csv"), "Plates,1,2,0,0") << "both sides of the crack";
   EXPECT_EQ(QORMLODebugPolyMorphIsAllFastRun(document), true) << "the next scenario starts anew";
+}
+
+// A layer of two faces with a crack between them, whose both sides count.
+TEST_F(Campaign, WritesItsAssessmentWhenThatIsAskedFor) {
+  const Level whole(Pilot::RQE_AUGMENTEDDUMPFORASSESSMENT, 1), measured(Pilot::CHECKLAYERS_CRACKS, 0);
+  const QORMLOLayerInfo torn(OnShells({Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 60, 0}),
+                                       Shapes::Sheet(&factory, {50, 0, 0}, {10, 0, 0}, {0, 60, 0})})
+                                 .skin,
+                             "Ply", 1);
+  QORSoftwareConfiguration configuration;
+  QORUnicodeString document;
+  setenv("VRK_QWT_OUT", folder.c_str(), 1);
+  std::unique_ptr<QORMSOUtilities>(QORCreateMSOUtilities(&configuration))
+      ->CreateKQIJsonString(std::vector<const QORMLOLayerInfo*>{&torn}, document);
+  unsetenv("VRK_QWT_OUT");
+  for (const auto& [file, text] : {std::pair{"Cracks", "\nNumber of cracks : 2\nLayer name,Nb cracks\nPly,2\n"},
+                                   {"Topology", "\nNumber of faces : 2\nLayer name,Nb faces\nPly,2\n"},
+                                   {"Intersections", "\nNumber of intersections : 0\n"},
+                                   {"AllMetrics", ",0,2,2\n"}})
+    EXPECT_NE(Read(std::string("RQE_ForAssessment_") + file + ".csv").find(text), std::string::npos) << file;
 }

@@ -4,6 +4,7 @@
 
 #include "Geometry/Curves.h"
 #include "Laminates.h"
+#include "MultiLayer/ProjectPilot.h"
 #include "Operators/Offset.h"
 #include "Support/Measures.h"
 #include "Support/OlderRecord.h"
@@ -55,6 +56,39 @@ TEST_F(CheckLayers, TellsHowTwoLayersMeet) {
   }
 }
 
+TEST_F(CheckLayers, TellsWhatItHasFoundWhenTheBodiesAreGone) {
+  QORBody *const plate = Square(0, 0), *const across = Shapes::Sheet(&factory, {50, 20, -10}, {0, 60, 0}, {0, 0, 20});
+  check->AddLayerIntersections(plate, "A"), check->AddLayerIntersections(across, "B");
+  const unsigned faces[] = {across->GetFaces()[1]->GetPersistentTag(), plate->GetFaces()[1]->GetPersistentTag()};
+  check->Run();
+  const QORCheckLayersIntersectionsResult_Lite found(check->GetIntersectionsResults()[0]);
+  check.reset();
+  for (QORBody* body : {plate, across}) factory.Remove(body, 1);
+  ASSERT_EQ(found._IntersectionData.size(), 1u);
+  EXPECT_EQ(found._IntersectionData[0]._Face1Tag, faces[0]);
+  EXPECT_EQ(found._IntersectionData[0]._Face2Tag, faces[1]);
+  EXPECT_EQ(found.GetLayerNameIdentity(), "B <-> A");
+  QORVUXOutput told("", 3);
+  found.Dump(told);
+  const std::string line = "F_" + std::to_string(faces[0]) + " intersects F_" + std::to_string(faces[1]) + "\n";
+  EXPECT_NE(strstr(told.Get(), line.c_str()), nullptr) << told.Get();
+}
+
+// Where types are not asked for a crossing may have its line all the same.
+TEST_F(CheckLayers, ShowsWhereFacesCross) {
+  SetMLOProjectLevel(QORMLOProjectPilot::CHECKLAYERS_INTERSECTIONTYPES, 0);
+  check->AddLayerIntersections(Square(0, 0), "A");
+  check->AddLayerIntersections(Shapes::Sheet(&factory, {50, 20, -10}, {0, 60, 0}, {0, 0, 20}), "B");
+  QORBuildErrorBodyOption option;
+  option.SetBuildIntersectionBody();
+  check->SetBuildErrorBodyOption(option);
+  check->Run();
+  SetMLOProjectToDefaultLevel(QORMLOProjectPilot::CHECKLAYERS_INTERSECTIONTYPES);
+  const auto found = check->GetIntersectionsResults();
+  ASSERT_EQ(found.size(), 1u);
+  EXPECT_NEAR(Measures::Length(found[0]->_IntersectionData[0]->GetIntersectionBody()), 60, 1e-6);
+}
+
 TEST_F(CheckLayers, LeavesNothingInTheModel) {
   check->AddLayerIntersections(Square(0, 0), "A"), check->AddLayerIntersections(Square(50, 0), "B");
   auto bodies = [&] {
@@ -93,6 +127,36 @@ TEST_F(CheckLayers, NamesFacesThatAreTooTightForHalfTheThickness) {
                                                   std::unique_ptr<QORMathPoint>(outer)};
   EXPECT_NE(sides[0] == S_OK, sides[1] == S_OK);  // on the hollow side only
   EXPECT_NEAR(std::abs(sides[0] == S_OK ? none : limit), 3, 1e-6);
+
+  // The same for callers of other libraries.
+  QORListPtrQORIPGMLayerOffsetabilityResult results;
+  QORListPtrQORFace faces;
+  QORListPtrQORMathPoint places[2];
+  QORRawColldouble limits[2];
+  EXPECT_EQ(check->GetOffsetability(results), S_OK);
+  for (QORIPGMLayerOffsetabilityResult* result : results) {
+    QORUnicodeString name;
+    result->GetLayerName(name);
+    if (name == "thick") result->GetNonOffsetableFaces(faces, places[0], limits[0], places[1], limits[1]);
+    result->Release();
+  }
+  ASSERT_EQ(faces.Size(), 1);
+  EXPECT_EQ(faces[1], face);
+  EXPECT_NEAR(std::abs(limits[0][1] + limits[1][1]), 3, 1e-6);  // 0 where there is none
+  for (const auto& points : places)
+    for (QORMathPoint* point : points) delete point;
+}
+
+// Asked by a variable it moves layers as a whole, too: a ball of radius 3 can shrink by 2.5, not by 5.
+TEST_F(CheckLayers, MovesLayersWhereThatIsAskedFor) {
+  QORBody* const ball = Shapes::Sphere(&factory, 3);
+  for (const double thickness : {5, 10}) check->AddLayerOffsetability(ball, "Ball", thickness);
+  setenv("QORCheckLayers_ThickPlus", "1", 1);
+  check->Run();
+  unsetenv("QORCheckLayers_ThickPlus");
+  const auto found = check->GetOffsetabilityResults();
+  EXPECT_TRUE(found[0]->_ThickPlusOffsetable);
+  EXPECT_FALSE(found[1]->_ThickPlusOffsetable);
 }
 
 // Two of three faces beside each other, the middle one lost, and a face torn off its neighbour.
@@ -147,6 +211,12 @@ TEST_F(CheckLayers, ReplaysInAnySize) {
     check->AddLayerIntersections(Square(0, 0), "A", 7), check->AddLayerIntersections(Square(50, 0), "B");
     check->AddLayerOffsetability(
         Shapes::TurnedSheet(&factory, {{3, 0, 0}, {3, 0, 20}}, QORMathDirection(0, 0, 1), QORPI), "C", 10);
+    QORBody *const before = Square(0, 200), *const after = Square(0, 201);
+    QORVUXJournalList history;
+    QORListPtrQORGeometry faces;
+    faces.Append(before->GetFaces()[1]);
+    history.ReportCreation(faces, after->GetFaces()[1]);
+    check->AddLayerCracks(before, after, &history, "D");
     EXPECT_TRUE(ReplaysAlike(*check, size));
   }
 }

@@ -3,11 +3,14 @@
 #include <cmath>
 
 #include "Base/Trace.h"
+#include "Geometry/Curves.h"
+#include "Geometry/Surfaces.h"
 #include "Laminates.h"
 #include "Maths/Boxes.h"
 #include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/ProjectPilot.h"
 #include "QORMultiLayerTopoBuilderOpe.h"
+#include "Support/Ledger.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Replay.h"
@@ -78,6 +81,36 @@ TEST(TopoBuilder, TellsWhereTheCornersOfLayersLie) {
   EXPECT_EQ(folded->GetData()._polygonList.size(), 4u);
   EXPECT_NEAR(MoveAt(*folded, 2, {0, 0, 0}), std::sqrt(2), 1e-6);
   EXPECT_NEAR(MoveAt(*folded, 2, {40, 20, 0}), 1, 1e-9);
+}
+
+// A floor and a wall with three layers, the upper ones 1 and 2 above the one below.
+TEST(TopoBuilder, TiesEachCornerToThoseAround) {
+  OneRun run;
+  TestLaminate bent(TestLaminate::Join(&run.factory, {Shapes::Sheet(&run.factory, {0, 0, 0}, {40, 0, 0}, {0, 20, 0}),
+                                                      Shapes::Sheet(&run.factory, {0, 0, 0}, {0, 20, 0}, {0, 0, 30})}));
+  bent.Lay({1, 2, 3}, {0, 1, 2});
+  const Result result = Build(bent, run.data);
+  const QORMLOTopoData& data = result->GetData();
+  for (const auto& face : data._topoFaceList)
+    EXPECT_EQ(std::vector({face->ComputeOffsetFromBaseLayer(1), face->ComputeOffsetFromBaseLayer(2),
+                           face->ComputeOffsetFromBaseLayer(3)}),
+              std::vector({0., 1., 3.}));
+  ASSERT_EQ(data._polygonList.size(), 2u * 3);
+  for (const auto& polygon : data._polygonList) {
+    std::vector<int> shared;
+    polygon->GetSharedCornerIDs(data, shared);
+    EXPECT_EQ(shared.size(), 1u);  // where the common edge begins
+  }
+  std::vector<QORMLOPolygonPoint*> corners;
+  data.GetCornerPolygonPoints(corners);
+  for (QORMLOPolygonPoint* corner : corners) {
+    EXPECT_EQ(corner->GetPreviousLayerPoint()->_nextLayer, corner);
+    QORSurParam end;
+    QORMathPoint place;
+    corner->GetPCurve()->EvalUV(corner->GetPCurveEndParam(), end);
+    corner->_pFace->GetSurface()->EvalPoint(end, place);
+    EXPECT_LT(place.DistanceTo(corner->_pNextCorner->_baseCoord), 1e-6);
+  }
 }
 
 // One polygon for each of two layers, the upper one 2 above the plate.
@@ -373,6 +406,10 @@ TEST(TopoBuilder, ShowsItsPointsWhenAsked) {
         dynamic_cast<QORMLOPolygonPointAttribute*>(vertex->GetAttribute(&QORMLOPolygonPointAttribute::_UAID));
     ASSERT_TRUE(told) << id;
     ASSERT_EQ(told->GetFacets().size(), told->GetType() == QORMLODebugCorner ? 1u : 2u);
+    QORVUXOutput text("", 3);
+    told->Dump(text);
+    EXPECT_EQ(CountWords(text.Get(), "Polygon Point: " + std::to_string(id) + "\n"), 1) << text.Get();
+    EXPECT_EQ(CountWords(text.Get(), "---- Type            : Corner"), told->GetType() == QORMLODebugCorner);
     const bool isInMiddle = (place[0] >= 20 && place[0] <= 80) || (place[1] >= 20 && place[1] <= 40);
     for (const QORMLOFacet& facet : told->GetFacets()) {
       EXPECT_NEAR(facet.size, 0.25, 1e-12);
