@@ -47,3 +47,29 @@ TEST(Utilities, BodiesOfCells) {
   EXPECT_EQ(domains.Size(), 1) << "the side joins floor and top";
   EXPECT_TRUE(body->Contains(faces[2])) << "the very same cell";
 }
+
+// Beside an edge from 0 to 10 on the x axis: the same, its half, and two that have no more than a point of it.
+TEST(Utilities, TellWhichEdgesLieOnEachOther) {
+  Engine engine;
+  const QORAutoBaseUtilities utilities(&engine.oracle, &engine.thread);
+  const auto edge = [&](const QORMathPoint& from, const QORMathPoint& to) {
+    return Shapes::Polyline(&engine.factory, {from, to})->GetEdges()[1];
+  };
+  QOREdge* const whole = edge({0, 0, 0}, {10, 0, 0});
+  const struct {
+    QOREdge* other;
+    bool isSame, isIncluded;
+    int sense;
+  } cases[] = {{edge({0, 0, 0}, {10, 0, 0}), true, true, 1},  {edge({10, 0, 0}, {0, 0, 0}), true, true, -1},
+               {edge({0, 0, 0}, {5, 0, 0}), false, true, 1},  {edge({5, 0, 0}, {0, 0, 0}), false, true, -1},
+               {edge({0, 0, 0}, {0, 5, 0}), false, false, 1}, {edge({2, 0, 0}, {5, 0, 0}), false, false, 0}};
+  for (const auto& [other, isSame, isIncluded, sense] : cases) {
+    SCOPED_TRACE(&other - &cases[0].other);
+    int found = 9;
+    EXPECT_EQ(utilities.TestWetherTwoEdgesHaveSameVertices(whole, other, found), isSame);
+    EXPECT_EQ(found, isSame ? sense : 0);
+    EXPECT_EQ(utilities.TestWetherTwoEdgesHaveACommonVertexAndOneIsIncludedInTheOtherOne(whole, other, found),
+              isIncluded);
+    EXPECT_EQ(found, sense);
+  }
+}

@@ -1,5 +1,6 @@
 // The two operators inside a hybrid variable offset, each by itself.
 #include "Base/Stream.h"
+#include "Base/Trace.h"
 #include "Operators/Primitives.h"
 #include "QORhvoConstraintsComputerOpe.h"
 #include "QORhvoDebugValueAttr.h"
@@ -110,4 +111,7 @@ TEST(HybridOffsetDebugValue, IsSavedWithItsColour) {
   EXPECT_EQ(precision, 2);
   ASSERT_TRUE(loaded.GetColor());
   EXPECT_EQ(loaded.GetColor()->blue, 182);
+  QORVUXOutput told("", 3);
+  loaded.Dump(told);
+  EXPECT_NE(std::string(told.Get()).find("  _Value =2.5  _PrecisionValue = 2\n"), std::string::npos) << told.Get();
 }

@@ -857,6 +857,12 @@ TEST(JunctionInput, CountsRoundTheJunction) {
   input.RemoveConnection(4);
   EXPECT_EQ(input.GetNbConnections(), 2);
   EXPECT_EQ(input.GetExtrapolationLength(1), 2);
+  for (const bool isAppended : {false, true, false}) {
+    QORFaceHashTable faces;
+    faces.Insert(borders.skins.body->GetFaces()[isAppended ? 1 : 2]);
+    input.SetConnectionFaces(1, faces, isAppended);
+    EXPECT_EQ(input.GetConnectionFaces(1).Size(), isAppended ? 2 : 1);
+  }
 }
 
 TEST(JunctionInput, EqualOnesBecomeOne) {

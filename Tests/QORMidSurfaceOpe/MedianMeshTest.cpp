@@ -87,6 +87,25 @@ TEST(MedianMesh, LiesMidwayBetweenTwoSkins) {
   }
 }
 
+// Midway between 0 and 0.5 a mesh lies 0.25 from one of two plates that are 4 apart, 3.75 from the other.
+TEST(MedianMesh, MeasuresOtherMeshes) {
+  QORGeoFactory factory;
+  QORTopData data;
+  const auto between = [&](double height) {
+    std::unique_ptr<QORMidSurf> middle(
+        QORCreateMidSurf(&data, &factory, Plate(0, 0)(&factory), Plate(height, 0)(&factory)));
+    middle->Run();
+    return middle;
+  };
+  const std::unique_ptr<QORMidSurf> wide = between(4), narrow = between(0.5);
+  double* distances = nullptr;
+  int count = 0;
+  wide->GetDistances(narrow->GetMedianMesh(), distances, count);
+  EXPECT_EQ(count, narrow->GetMedianMesh()->GetNbVertices());
+  for (int i = 0; i < count; i++) EXPECT_NEAR(distances[i], 3.5, 1e-6);
+  delete[] distances;
+}
+
 TEST(MedianMesh, LeavesOutWhatHasNothingOpposite) {
   QORGeoFactory factory;
   QORTopData data;

@@ -798,3 +798,25 @@ TEST_F(PolyMorphing, BumpsAndDentsAreFound) {
 }
 
 }  // namespace
+
+// Samples at 2 and 8, and the end at 10, join those at 5 and at the start. What is known of the end stays.
+TEST(PolyMorphingSamples, OfOneEdgeAreJoined) {
+  QORGeoFactory factory;
+  QOREdge* const edge = Shapes::Polyline(&factory, {{0, 0, 0}, {10, 0, 0}})->GetEdges()[1];
+  const auto at = [&](double x) {
+    QORCrvParam place;
+    edge->GetCurve()->GetParamOf({x, 0, 0}, place);
+    return place;
+  };
+  QORPMInputEdge one(edge), other(edge), none;
+  one.AddPoint(at(5), {5, 0, 1}), one.SetStart(at(0), {0, 0, 1});
+  other.AddPoint(at(8), {8, 0, 2}), other.AddPoint(at(2), {2, 0, 2});
+  other.SetStart(at(0), {0, 0, 2}), other.SetEnd(at(10), {10, 0, 2});
+  EXPECT_EQ(none.Merge(other), E_FAIL);
+  ASSERT_EQ(one.Merge(other), S_OK);
+  QORListValQORMathPoint sources, targets;
+  one.GetPointCouples(sources, targets);
+  ASSERT_EQ(targets.Size(), 5);
+  const QORMathPoint expected[] = {{0, 0, 1}, {2, 0, 2}, {5, 0, 1}, {8, 0, 2}, {10, 0, 2}};
+  for (int i = 1; i <= 5; i++) EXPECT_LT(targets[i].DistanceTo(expected[i - 1]), 1e-9);
+}

@@ -48,6 +48,28 @@ TEST_F(Toolkit, PointsGoWithTheirNeighbours) {
   EXPECT_LT(image.DistanceTo({2 * std::cos(0.3), 2 * std::sin(0.3), 5}), 1e-9);
 }
 
+// The parabola through three points of a quarter circle leaves it by 5.4 degrees at its end.
+TEST_F(Toolkit, CurvesThroughPointsKnowTheirDirection) {
+  const double half = std::sqrt(0.5);
+  QORMathDirection along;
+  ASSERT_EQ(tools.EvalDirectionFromPoints({0, 0, 0}, {1, 0, 0}, {3, 0, 0}, along), 0);
+  EXPECT_NEAR(along * QORMathI, 1, 1e-12);
+  ASSERT_EQ(tools.EvalDirectionFromPoints({1, 0, 0}, {half, half, 0}, {0, 1, 0}, along), 0);
+  EXPECT_NEAR(std::atan2(-along[0], along[1]), std::atan((1.5 - 2 * half) / (2 * half - 0.5)), 1e-9);
+}
+
+TEST_F(Toolkit, PointsBetweenTwoOthersHaveAnImage) {
+  QORMathSetOfPointsND from(3), to(3);
+  for (const double x : {0, 2}) from.AddPoint(QORMathPoint(x, 0, 0)), to.AddPoint(QORMathPoint(0, 2 * x, 5));
+  for (const double x : {0., 0.5, 2.}) {
+    int low = 0, high = 1;
+    QORMathPoint image;
+    EXPECT_EQ(tools.FindEquivalentPointByInterpolation(from, to, low, high, {x, 0, 0}, image), 0);
+    EXPECT_LT(image.DistanceTo({0, 2 * x, 5}), 1e-9);
+    EXPECT_EQ(high - low, x == 0.5);
+  }
+}
+
 TEST_F(Toolkit, BracketsFindTheirInterval) {
   QORMathSetOfPointsND rising(1), falling(1);
   for (const double value : {0., 1., 2., 3.}) rising.AddPoint(&value);

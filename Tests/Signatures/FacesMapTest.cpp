@@ -362,6 +362,30 @@ TEST(FacesMap, TakesWhatItsCallerKnows) {
   EXPECT_EQ(PartnersOf(map, floor).faces.size(), 1u);
 }
 
+// The caller knows one face by its number, from copies of both bodies.
+TEST(FacesMap, TellsWhatItWasGivenAndWhatItFound) {
+  QORGeoFactory factories[2];
+  QORBody *brackets[2], *moved[2];
+  QORListPtrQORFace known[2];
+  for (const int i : {0, 1}) {
+    brackets[i] = Bracket(&factories[i]);
+    moved[i] = Shapes::Moved(&factories[i], brackets[i], {}, QORMathVector(0, 0, 1), M_PI / 2);
+  }
+  known[0].Append(Shapes::FaceAt(brackets[1], {25, 12, 0})), known[1].Append(Shapes::FaceAt(moved[1], {-12, 25, 0}));
+  const QORTopData data;
+  const FacesMap map(QORCreateTopFacesMapInSimilarBodies(&factories[0], &data, brackets[0], moved[0]));
+  map->AddOneMapping(known[0], known[1]);
+  QORVUXOutput asked("", 3), found("", 3);
+  map->Dump(asked);
+  const std::string line = "\nNo. of init face matches: 1\n1) " + std::to_string(known[0][1]->GetPersistentTag()) +
+                           "  -> " + std::to_string(known[1][1]->GetPersistentTag()) + " \n";
+  EXPECT_NE(std::string(asked.Get()).find(line), std::string::npos) << asked.Get();
+  map->Run();
+  map->DumpOutput(found);
+  for (const char* count : {"Nb Perfect Match Faces in Body1 = 8\n", "Nb Perfect Match Faces in Body2 = 8\n"})
+    EXPECT_NE(std::string(found.Get()).find(count), std::string::npos) << found.Get();
+}
+
 TEST(FacesMap, FacesThatBodiesShareAreTheirOwnImages) {
   QORGeoFactory factory;
   QORBody* bracket = Bracket(&factory);

@@ -283,3 +283,12 @@ TEST(SigMeasures, CandidatesAreRankedByScore) {
   EXPECT_EQ(ranking[2], &far);
   EXPECT_EQ(ranking[3], nullptr);
 }
+
+TEST(ShapesOfPoints, HaveTheirMiddle) {
+  const auto one = Make<ShapePoint>(PointOnVertex({1, 0, 0}, {}, {})),
+             other = Make<ShapePoint>(PointOnVertex({5, 2, 0}, {}, {}));
+  const auto both = Make<ShapeSetOf0DShapes>(ListOf<ShapePoint>({one, other}));
+  QORMathPoint centre;
+  ASSERT_EQ(both->CentreOfMass(centre), S_OK);
+  EXPECT_LT(centre.DistanceTo({3, 1, 0}), 1e-12);
+}
