@@ -1,6 +1,9 @@
 #pragma once
 // Thin solids whose middle is easy to compute by hand.
+#include <algorithm>
+
 #include "Support/Combined.h"
+#include "Support/Measures.h"
 #include "Support/Shapes.h"
 
 namespace ThinSolids {
@@ -31,6 +34,14 @@ inline QORBody* VaultedPlate(QORGeoFactory* iFactory) {
   QORBody* const bar = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 100, 60, {0, 97, 0}), {0, 0, 0},
                                      QORMathVector(1, 0, 0), -QORPIBY2);
   return Shapes::Combined(iFactory, 2, bar, Shapes::Box(iFactory, 30, 40, 20, {-15, 10, 0}));
+}
+
+/// Of each face, the smallest first.
+inline std::vector<double> AreasOf(QORBody* iBody) {
+  std::vector<double> areas;
+  for (QORFace* face : iBody->GetFaces()) areas.push_back(Measures::Area(face));
+  std::ranges::sort(areas);
+  return areas;
 }
 
 }  // namespace ThinSolids

@@ -83,7 +83,8 @@ class Partings {
  public:
   explicit Partings(QORBody* iMiddle) : _middle(iMiddle) {}
   /// Whether the face that parts there lies above or below the place just beyond a border.
-  bool AreAt(QOREdge* iBorder, QORFace* iBeside, const QORMathPoint& iPoint, const QORMathVector& iInwards) {
+  bool AreAt(QOREdge* iBorder, const QORCrvParam& iPlace, QORFace* iBeside, const QORMathPoint& iPoint,
+             const QORMathVector& iInwards) {
     constexpr double kBeyond = 0.1;  // of the thickness
     const double thickness = Util::GetThickness(iBeside);
     QORListPtrQORFace parting;
@@ -95,9 +96,7 @@ class Partings {
     parting.RemoveValue(iBeside);
     if (!parting.Size() || thickness <= 0) return false;
     QORMathVector along;
-    QORMathPoint start, end;
-    iBorder->GetStartVertex()->GetMathPoint(start), iBorder->GetEndVertex()->GetMathPoint(end);
-    along = end - start;
+    if (FAILED(iBorder->EvalTangent(iPlace, along))) return false;
     const QORMathVector up = along ^ iInwards;
     if (up.Norm() <= 0) return false;
     if (!_mesh) _mesh.emplace(_middle, thickness / 20);
@@ -149,7 +148,7 @@ long Util::FilterEdgesByPositionInInput(QORkyvAutoMidSurfaceContext* iContext, Q
                   std::array{0.05, 0.2, 0.4, 0.6},
                   [&](double way) { return IsInMatter(iSkin, point - inwards * (way * thickness), thickness); })
             : IsInMatter(iSkin, point, thickness);
-    return goesOn && !Joints(iMiddle, edge, face).IsBefore(point) && !partings.AreAt(edge, face, point, inwards);
+    return goesOn && !Joints(iMiddle, edge, face).IsBefore(point) && !partings.AreAt(edge, place, face, point, inwards);
   };
   for (int i = 1; i <= iEdges.Size(); i++) {
     const auto isOpen = [&](double share) { return isOpenAt(share, iEdges[i], iFaces[i]); };

@@ -16,6 +16,7 @@
 //
 // What leads to a middle, from the top down:
 //   Road        tries the solid with its faces as they are and otherwise, and from either side of its walls
+//   Branches    sheets that leave a plate in a bend get a middle by themselves
 //   Walk        from the sides of all walls to one middle; MovedSides tells how each of them is moved
 //   AddedWalls  walls that none of these has led to
 //   MendSteps   a table of what is mended in the end, with what each step has to give
