@@ -14,7 +14,6 @@
 #include "Middle/Mend/Gaps.h"
 #include "Middle/Mend/Horns.h"
 #include "Middle/Mend/Levels.h"
-#include "Middle/Mend/Partings.h"
 #include "Middle/Mend/Slits.h"
 #include "Middle/Mend/Touching.h"
 #include "Middle/Mend/Wedges.h"
@@ -154,11 +153,6 @@ std::optional<Found> OpenWedges(const Tally& iTally, const Found& iFound, int) {
   return iTally.AsIs(WithoutWedges(iFound.shape, UsualThicknessOf(iTally.GetPairing())));
 }
 
-/// A sheet that leaves a plate smoothly shares a strip of some micrometres with it.
-std::optional<Found> PartPlainly(const Tally& iTally, const Found& iFound, int) {
-  return iTally.AsIs(WithPlainPartings(iFound.shape, UsualThicknessOf(iTally.GetPairing())));
-}
-
 /// The midst of free-form walls: the last step, as splines would slow down all that cuts or joins.
 std::optional<Found> Centre(const Tally& iTally, const Found& iFound, int) {
   return iTally.AsIs(Centred(iTally.GetPairing(), iFound.shape, iFound.census));
@@ -177,7 +171,6 @@ constexpr Step kSteps[] = {
     {FillGaps, {.lost = kSameShare, .more = 0, .flaws = Terms::NotMore, .fault = LooseOf, .goes = kBetter}},
     {PutCornersRight, {.lost = kBetter, .more = 0}, true},
     {OpenWedges, {.lost = kSameShare, .more = 0}},
-    {PartPlainly, {.lost = kSameShare, .more = 0}},
     {Centre, {.lost = kOfBead, .more = 0, .flaws = Terms::NotMoreButSteps, .fault = BesideOf}},
 };
 
