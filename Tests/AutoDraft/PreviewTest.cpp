@@ -11,6 +11,7 @@
 #include "Operators/Measure.h"
 #include "QORAutoBaseScan.h"
 #include "QORTopAutoDraft.h"
+#include "Support/CountBodies.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
@@ -193,4 +194,20 @@ TEST(DraftPreview, OfRealPartsLiesOnTheirDrafts) {
     EXPECT_GT(shown.onEdges, share * shown.length);
   }
   if (!isAnyHere) GTEST_SKIP() << "no such part here";
+}
+
+TEST(DraftPreview, CanLeaveABodyForEachLine) {
+  OneRun run;
+  const std::unique_ptr<QORTopQWTAutoDraft> preview(QORCreateTopQWTAutoDraft(
+      &run.factory, &run.data, Shapes::Box(&run.factory, 10, 20, 30), 3, {0, 0, 1}, QORTopAutoDraft::Add));
+  preview->SetPreviewOnly(1);
+  preview->Run();
+  const int before = CountBodies(run.factory);
+  preview->CreatePreviewBodies();
+  const int bodies = CountBodies(run.factory) - before;
+  QORListPtrQORAutoBaseScan lines;
+  preview->GetPreviewScans(lines);  // the caller's from now on
+  EXPECT_GT(bodies, 0);
+  EXPECT_EQ(bodies, lines.Size());
+  for (QORAutoBaseScan* line : lines) delete line;
 }

@@ -1341,3 +1341,17 @@ TEST(FilletZones, LaidApartNoMoreEdgesStaySharpThanTogether) {
   }
   EXPECT_LE(sharp[1], sharp[0]);
 }
+
+// The round edges of a cylinder, of which one has a radius of its own: each loses a spandrel that runs round the axis.
+TEST(FilletZones, GiveSingleEdgesTheirRadius) {
+  OneRun run;
+  QORBody* const post = Shapes::Cylinder(&run.factory, 10, 20);
+  QORListValQORAutoFilletRadiusData radii;
+  radii.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(post, {0, 10, 20}), 1));
+  const auto spandrel = [](double radius) {
+    const double centre = 10 - radius * (10 - 3 * M_PI) / (12 - 3 * M_PI);  // from the axis
+    return radius * radius * (1 - M_PI / 4) * 2 * M_PI * centre;
+  };
+  QORBody* const rounded = run.Result(QORCreateTopQWTAutoFillet(&run.factory, run.data, post, 2, 2, radii));
+  EXPECT_NEAR(Measures::Volume(rounded), M_PI * 100 * 20 - spandrel(1) - spandrel(2), 1e-3);
+}

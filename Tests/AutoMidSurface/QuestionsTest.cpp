@@ -295,6 +295,20 @@ TEST(WallsOfThePart, KnowTheirOutlineAndWhatIsBeside) {
   }
 }
 
+// Its first face also belongs to another pairing.
+TEST(WallsOfThePart, AreOffsetFromTheFaceThatIsTheirOwn) {
+  const Asked asked(ThinSolids::Plate);
+  QORFace *const below = asked.FaceAt({50, 30, 0}), *const top = asked.FaceAt({50, 30, 2});
+  QORListPtrQORAutoMidSurfacePairing pairings;
+  auto* const round = QORAutoMidSurfacePairing::CreateFillet(asked.context, below, top, 2, 2, 2);
+  pairings.Append(round);
+  pairings.Append(new QORAutoMidSurfacePairingWork(asked.context, below, asked.FaceAt({0, 30, 1}), 1));
+  QORAutoMidSurfaceFacesGroup* wall = nullptr;
+  QORAutoMidSurfaceFacesGroup::CreateFacesGroup(asked.context, pairings, {}, wall);
+  ASSERT_TRUE(wall);
+  EXPECT_EQ(round->GetSidePreference(wall, true), QORAutoMidSurfacePairing::Side2);
+}
+
 TEST(Bodies, KnowHowFarApartTheyAre) {
   const Asked asked([](QORGeoFactory* iFactory) { return Shapes::Box(iFactory, 10, 10, 10); });
   QORGeoFactory* const factory = asked.context->GetFactory();

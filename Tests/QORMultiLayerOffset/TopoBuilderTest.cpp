@@ -9,6 +9,8 @@
 #include "Maths/Boxes.h"
 #include "MultiLayer/DebugAttributes.h"
 #include "MultiLayer/ProjectPilot.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "Persistence/RunContext.h"
 #include "QORMultiLayerTopoBuilderOpe.h"
 #include "Support/Ledger.h"
 #include "Support/Measures.h"
@@ -81,6 +83,24 @@ TEST(TopoBuilder, TellsWhereTheCornersOfLayersLie) {
   EXPECT_EQ(folded->GetData()._polygonList.size(), 4u);
   EXPECT_NEAR(MoveAt(*folded, 2, {0, 0, 0}), std::sqrt(2), 1e-6);
   EXPECT_NEAR(MoveAt(*folded, 2, {40, 20, 0}), 1, 1e-9);
+}
+
+TEST(TopoBuilder, TakesASkinThatHasNames) {
+  OneRun run;
+  QORkyvPersistentContext context(&run.factory);
+  QORPersistentCellInfra& names = context.GetPersistentCellInfra();
+  TestLaminate plate(Shapes::Rectangle(&run.factory, 100, 60));
+  QORPersistentBody* const skin = names.CreatePersistentBodyWithNoInfo(plate.skin);
+  plate.Lay({1, 2}, {0, 2});
+  const auto builder = plate.On(QORCreateMultiLayerTopoBuilderOpe(&run.factory, run.data, names, skin));
+  builder->Run();
+  QORMultiLayerTopoResultImpl* found;
+  builder->GetTopoResult(found);
+  const Result result(found);
+  EXPECT_NEAR(MoveAt(*result, 2, {0, 0, 0}), 2, 1e-9);
+  const auto offset = plate.On(QORCreateMultiLayerOffsetOpe(&run.factory, run.data, names, skin));
+  offset->Run();
+  EXPECT_NEAR(Measures::Distance(MadeLayer(*offset, 2).body, plate.skin), 2, 1e-6);
 }
 
 // A floor and a wall with three layers, the upper ones 1 and 2 above the one below.

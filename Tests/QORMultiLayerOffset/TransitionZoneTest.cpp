@@ -359,10 +359,12 @@ TEST(TransitionZone, DoesNotReachThroughACorner) {
   }
 }
 
-// The first zones may end without the arcs round the ends of the step.
+// The first zones may end without the arcs round the ends of the step. Where only arcs by themselves are to go, these
+// stay.
 TEST(TransitionZone, LeavesOutRoundEndsOfTheFirstLevelsWhenAsked) {
-  for (const bool isRound : {true, false}) {
-    SCOPED_TRACE(isRound);
+  for (const char* variable : {"", "QORTransitionZone_MainSphericalImpact", "QORTransitionZone_SphericalImpact"}) {
+    SCOPED_TRACE(variable);
+    const bool isRound = std::strcmp(variable, "QORTransitionZone_SphericalImpact") != 0;
     OneRun run;
     QORSoftwareConfiguration configuration(18006);
     QORBody* const plate =
@@ -370,9 +372,9 @@ TEST(TransitionZone, LeavesOutRoundEndsOfTheFirstLevelsWhenAsked) {
     const std::unique_ptr<QORTopTransitionZoneOpe> zones(
         QORCreateTopTransitionZoneOpe(&run.factory, QORTopData(&configuration), plate));
     zones->Append(One(plate->GetFaces()[1]), One(Shapes::EdgeAt(plate, {0, 50, 0})), 20, QORMLVerticalZone);
-    if (!isRound) setenv("QORTransitionZone_SphericalImpact", "0", 1);
+    if (*variable) setenv(variable, isRound ? "1" : "0", 1);
     zones->Run();
-    unsetenv("QORTransitionZone_SphericalImpact");
+    if (*variable) unsetenv(variable);
     QORListPtrQORMultiLayerTransitionZone found;
     zones->GetTransitionZones(found);
     ASSERT_EQ(found.Size(), 1);

@@ -15,7 +15,10 @@
 #include "MultiLayer/TransitionZone.h"
 #include "Operators/Assemble.h"
 #include "Operators/Deformation.h"
+#include "Persistence/PersistentCellInfra.h"
+#include "Persistence/RunContext.h"
 #include "QORMSOUtilities.h"
+#include "QORMultipleSkinOffsetOpe.h"
 #include "QORTopPolyMorphingDeformationCheckerImpl.h"
 #include "QORTopPolyMorphingOpe.h"
 #include "QORTopTransitionZoneOpe.h"
@@ -92,6 +95,27 @@ struct PolyMorphing : testing::Test, OneRun {
     return morph;
   }
 };
+
+TEST_F(PolyMorphing, TakesASkinThatHasNames) {
+  QORkyvPersistentContext context(&factory);
+  QORPersistentCellInfra& names = context.GetPersistentCellInfra();
+  QORBody* const sheet = Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 40, 0});
+  const std::unique_ptr<QORTopPolyMorphingOpe> morph(
+      QORCreateTopPolyMorphingOpe(&factory, data, names, names.CreatePersistentBodyWithNoInfo(sheet)));
+  const std::vector<QORPMInputEdge> samples =
+      Samples(sheet, [](const QORMathPoint& p) { return QORMathPoint(p[0], p[1], 5); });
+  std::vector<const QORPMInputEdge*> edges;
+  for (const QORPMInputEdge& edge : samples) edges.push_back(&edge);
+  const QORPMInputFace face(sheet->GetFaces()[1]);
+  morph->AppendInputEdges(edges), morph->AppendInputFaces({&face});
+  morph->Run();
+  EXPECT_NEAR(Measures::Distance(morph->GetResult(), sheet), 5, 1e-3);
+
+  const std::unique_ptr<QORMultipleSkinOffsetOpe> offset(QORCreateMultipleSkinOffsetOpe(&factory, data, names));
+  offset->AppendArea(sheet, 3, nullptr);
+  offset->Run();
+  EXPECT_NEAR(Measures::Distance(offset->GetResult(), sheet), 3, 1e-6);
+}
 
 // Once a body stood for the faces; samples of edges came with zones.
 TEST_F(PolyMorphing, OlderRecordsAreRead) {

@@ -1,5 +1,6 @@
 #include <cmath>
 
+#include "Base/Trace.h"
 #include "Operators/Primitives.h"
 #include "QORProjectionWireWire.h"
 #include "QORTopCompensation.h"
@@ -130,6 +131,9 @@ TEST(Compensation, SlidesAlongTheBendLine) {
   shear->SetApplyMode(1);
   EXPECT_TRUE(ReplaysAlike(*shear));
   EXPECT_EQ(EdgeLengths(shear->GetResult()), Lengths{11.1803});
+  QORVUXOutput told("", 3);
+  shear->Dump(told);
+  EXPECT_NE(std::string(told.Get()).find("ApplyMode Direct/Reverse :  Direct\n"), std::string::npos) << told.Get();
 }
 
 namespace {
