@@ -5,6 +5,7 @@
 #include "Skins.h"
 #include "Support/CountBodies.h"
 #include "Support/CreasedSpline.h"
+#include "Support/Ledger.h"
 #include "Support/OlderRecord.h"
 #include "Support/Replay.h"
 #include "Topology/Debug.h"
@@ -70,6 +71,24 @@ TEST_F(VariableAreas, RunStraightFromOneValueToAnotherWhenAsked) {
   for (const QORMathPoint& point : {QORMathPoint(29, 30, 2), {32, 30, 3}, {50, 30, 12}, {68, 30, 21}, {71, 30, 22}})
     EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
   EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
+}
+
+// At its end an operator tells of all that it has kept.
+TEST_F(VariableAreas, TellOfTheWiresThatRuleThem) {
+  const Wishes wishes{{"QORHybridVariableOffset_AllRepsOutputPath", "console"}};
+  const double low = 2, high = 4;
+  QORVUXOutput told("", 3);
+  QORVUXOutput* const before = QORVUXOutput::SetCurrent(&told);
+  {
+    Skin skin({Strip(0, 100)});
+    skin.AddVariable(skin.base);
+    skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{0, 0, 0}, {0, 60, 0}}), &low, nullptr);
+    skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{100, 0, 0}, {100, 60, 0}}), &high, nullptr);
+    skin.Run();
+  }
+  QORVUXOutput::SetCurrent(before);
+  for (const char* line : {"\n _FirstValue = 2\n", "\n _FirstValue = 4\n"})
+    EXPECT_EQ(CountWords(told.Get(), line), 1) << line << told.Get();
 }
 
 // Half a pipe of 6 m: the larger a skin was, the more its values sagged between those that are given.
