@@ -4,6 +4,7 @@
 #include "AutoBase/VoxelGrid.h"
 #include "Maths/Tolerance.h"
 #include "Persistence/PersistentBody.h"
+#include "QORAutoBaseScan.h"
 #include "Support/Shapes.h"
 
 namespace {
@@ -72,4 +73,21 @@ TEST(Utilities, TellWhichEdgesLieOnEachOther) {
               isIncluded);
     EXPECT_EQ(found, sense);
   }
+}
+
+// As previews print it for programs: a row of two points, and one of one.
+TEST(Scan, IsMadeAgainFromItsLists) {
+  const QORMathPoint places[] = {{0, 0, 1}, {5, 0, 1}, {5, 3, 1}};
+  QORRawCollint points, starts;
+  QORRawColldouble coordinates, normals;
+  points.Append(2), points.Append(1), starts.Append(1), starts.Append(7);
+  for (const QORMathPoint& place : places)
+    for (const int axis : {0, 1, 2}) coordinates.Append(place[axis]), normals.Append(axis == 2);
+  const QORAutoBaseScan scan(QORAutoBaseScan::ScanType(2), 3, points, starts, coordinates, normals);
+  EXPECT_EQ(scan.GetNumberOfScans(), 2);
+  QORMathPoint place;
+  QORMathVector normal;
+  scan.GetPoint(2, 1, place, normal);
+  EXPECT_EQ(place.DistanceTo(places[2]), 0);
+  EXPECT_EQ(normal * QORMathK, 1);
 }

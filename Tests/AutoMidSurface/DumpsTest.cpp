@@ -44,6 +44,7 @@ const ElementsCase elementsCases[] = {
       {"  _MinDist : 2     _MaxDist : 2     _AverageDist : 2     _OffsetDist : 1\n", 3 + 4},
       {"  _ListOfConnectedArcs :", 1},
       {"  _PercReconnection : 100%\n", 3}}},
+    {"OlderFramework", PlateWithWalls, 16015, true, {{" ( StructureJunction )\n", 1}, {" ( TJunction )\n", 3}}},
     // The last that joined walls kind by kind, round holes in the corners: three walls and three junctions at each.
     {"OlderBox",
      ThinSolids::OpenBox,

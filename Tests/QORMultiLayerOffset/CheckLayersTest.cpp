@@ -190,7 +190,7 @@ TEST_F(CheckLayers, TellsCracksFromMissingFaces) {
   moved({0.5, 0.5, 0.5}, "whole");
   moved({0.5, -1, 0.5}, "missing");
   moved({0.5, 0.5, 2}, "torn");
-  check->Run();
+  EXPECT_TRUE(ReplaysAlike(*check));
   const auto found = check->GetCracksResults();
   ASSERT_EQ(found.size(), 3u);
   EXPECT_EQ(found[0]->_Layer._LayerName, "missing");
