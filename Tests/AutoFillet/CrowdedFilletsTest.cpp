@@ -24,6 +24,7 @@
 #include "Support/PartedCylinder.h"
 #include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
 #include "Topology/Queries.h"
 #include "Topology/ShapeUtilities.h"
 
@@ -975,6 +976,26 @@ TEST(AutoFillet, FilletsMayTouchInAnySize) {
       EXPECT_EQ(rounded->GetFaces().Size(), faces);
       EXPECT_NEAR(Measures::Area(rounded) / size / size, area, 1e-4 * area);
     }
+  }
+}
+
+// Where strips end, short edges are left between sharp ones. On a tiny part they left their corners at an angle of some
+// degrees, chains ended there, and fillets were cut into pieces.
+TEST(AutoFillet, ChainsOfTinyPartsGoOn) {
+  int faces = 0;
+  for (const double size : {1., 0.1, 0.05}) {
+    SCOPED_TRACE(testing::Message() << "in size " << size);
+    OneRun run;
+    QORBody* const tee = Shapes::Tee(&run.factory);
+    const QORMath3x3Matrix scale({size, 0, 0}, {0, size, 0}, {0, 0, size});
+    QORTransfoManager copies({scale, {0, 0, 0}}, &run.factory);
+    copies.Add(tee);
+    copies.Run();
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(
+        &run.factory, run.data, static_cast<QORBody*>(copies.ReadImage(tee)), 0.04 * size, 0.04 * size));
+    EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(run.operation->GetWarning()));
+    if (size == 1) faces = rounded->GetFaces().Size();
+    EXPECT_EQ(rounded->GetFaces().Size(), faces);
   }
 }
 

@@ -35,6 +35,16 @@ double OffOf(const Row& row, const gp_Pnt& point, const std::vector<SurfaceReade
   return std::sqrt(most);
 }
 
+// How closely an edge keeps to its surfaces: a short one that misses them by as much as others would leave its corners
+// at an angle of its own, and chains would end there.
+double FitOf(const std::vector<Row>& rows) {
+  constexpr double kOfLength = 2e-4;
+  double length = 0;
+  for (size_t i = 1; i < rows.size(); i++)
+    length += gp_Pnt(rows[i][0], rows[i][1], rows[i][2]).Distance({rows[i - 1][0], rows[i - 1][1], rows[i - 1][2]});
+  return std::clamp(kOfLength * length, QORSamePlace, skins::kFit);
+}
+
 // The vertex reaches to the end of the edge, which may lie a little beside it.
 void Reach(const TopoDS_Vertex& vertex, const Row& end) {
   const double gap = BRep_Tool::Pnt(vertex).Distance({end[0], end[1], end[2]});
@@ -131,6 +141,7 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
     return gp_Pnt(row[0], row[1], row[2]).Distance({rows[0][0], rows[0][1], rows[0][2]}) < skins::kResolution;
   };
   const bool isPoint = std::ranges::all_of(rows, isAtStart);
+  const double fit = FitOf(rows);
   for (;;) {
     const Curves curves(rows);
     std::vector<double> off(stations.CountSpans());
@@ -139,7 +150,7 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
     for (const auto& shares : {std::vector{0.375}, {0.125, 0.625, 0.875}}) {
       for (size_t i = 0; i < off.size(); i++)
         for (const double share : shares) off[i] = std::max(off[i], curves.OffAt(i, share, surfaces));
-      if (!isPoint) halved = stations.Refine(off, skins::kFit);
+      if (!isPoint) halved = stations.Refine(off, fit);
       if (!halved.empty()) break;
     }
     if (!halved.empty()) {
