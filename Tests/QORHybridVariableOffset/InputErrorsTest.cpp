@@ -1,4 +1,6 @@
 // Inputs that cannot be used are told before anything is offset.
+#include "Base/Configuration.h"
+#include "Base/VersionLevels.h"
 #include "Skins.h"
 
 namespace {
@@ -38,10 +40,13 @@ TEST_F(InputErrors, AnAreaTwice) {
 }
 
 TEST_F(InputErrors, AreasOnEachOther) {
-  Skin skin({Strip(0, 100)});
-  skin.Add(Strip(0, 60), 2);
-  skin.Add(Strip(40, 100), 2);
-  EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoOverlap));
+  for (const short level : {short(QORVUXVersionLevel_Newest), short(4005)}) {
+    QORSoftwareConfiguration configuration(level);
+    Skin skin({Strip(0, 100)}, &configuration);
+    skin.Add(Strip(0, 60), 2);
+    skin.Add(Strip(40, 100), 2);
+    EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoOverlap)) << level;
+  }
 }
 
 TEST_F(InputErrors, AreasElsewhere) {

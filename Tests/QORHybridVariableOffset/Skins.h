@@ -13,7 +13,8 @@
 
 /// A base surface of several sheets, and an offset of some of its faces.
 struct Skin {
-  explicit Skin(const std::vector<QORBody*>& iSheets) : factory(iSheets[0]->GetFactory()) {
+  explicit Skin(const std::vector<QORBody*>& iSheets, QORSoftwareConfiguration* iConfiguration = nullptr)
+      : factory(iSheets[0]->GetFactory()), data(iConfiguration, &journal) {
     QORListPtrQORBody bodies;
     for (QORBody* sheet : iSheets) bodies.Append(sheet);
     const std::unique_ptr<QORHybAssemble> join(QORCreateNewTopAssemble(factory, QORTopData(), bodies));
@@ -54,7 +55,7 @@ struct Skin {
   QORGeoFactory* factory;
   QORBody* base;
   QORVUXJournalList journal;
-  QORTopData data{nullptr, &journal};
+  QORTopData data;
   std::unique_ptr<QORHybridVariableOffsetOpe> offset;
   std::vector<QORBody*> areas;
 };

@@ -1,6 +1,7 @@
 // Areas between others, and those that wires and points rule.
 #include <set>
 
+#include "Base/Configuration.h"
 #include "Operators/Primitives.h"
 #include "Skins.h"
 #include "Support/CountBodies.h"
@@ -56,6 +57,18 @@ TEST_F(VariableAreas, GoOverFromOneValueToAnother) {
   for (const QORMathPoint& point : {QORMathPoint(31, 30, 2), QORMathPoint(69, 30, 4)})
     EXPECT_NEAR(Measures::Distance(result, point), 0, 0.01);
   EXPECT_TRUE(JournalIsComplete(skin.areas, result, &skin.journal));
+}
+
+// The first versions made one zone of all areas.
+TEST_F(VariableAreas, GoOverInOneZoneAtFirst) {
+  QORSoftwareConfiguration first(4005);
+  Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)}, &first);
+  DivideInThree(skin);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_TRUE(Measures::IsValid(result));
+  for (const QORMathPoint& point : {QORMathPoint(10, 10, 2), QORMathPoint(50, 30, 3), QORMathPoint(90, 50, 4)})
+    EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
 }
 
 // With a crease at both ends, which steeper ramps were refused for.
