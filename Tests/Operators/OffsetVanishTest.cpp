@@ -166,6 +166,31 @@ double VolumeOfGrownChamferedBlock(double iWay, double iRadius, double iDepth) {
   return ((40 + 2 * iWay) * (20 + 2 * iWay) - leg * leg / 2) * (30 + 2 * iWay) - M_PI * radius * radius * iDepth;
 }
 
+// A bore of radius 4 cuts off the edge at x = 40 under 45 degrees. Its axis runs that deep below the edge.
+QORBody* BlockWithBoreAcrossItsEdge(QORGeoFactory* iFactory, double iDeep) {
+  const double aside = std::sqrt(0.5) * iDeep;
+  QORBody* const bore = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 4, 100, {40 - aside, 15, -30 - aside}),
+                                      {40 - aside, 15, 20 - aside}, {0, 1, 0}, -M_PI / 4);
+  return Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 40, 30, 20), bore);
+}
+
+// Grown by so much that the edge moves past the bore. That stays open: in both of its corners a plane lies at the
+// distance from the old one, and as steep to its three faces. Strips across the bore are added up.
+double VolumeOfBoreAcrossItsEdge(double iDeep, double iWay) {
+  constexpr int kStrips = 100000;
+  const double radius = 4 - iWay, half = std::sqrt(16 - iDeep * iDeep), top = iDeep + std::sqrt(2) * iWay;
+  const double across = (4 + std::sqrt(2) * iDeep) / half, length = std::hypot(across, std::sqrt(2));
+  const double strip = (top + radius) / kStrips;
+  double bore = 0;
+  for (int i = 0; i < kStrips; i++) {
+    const double height = (i + 0.5) * strip - radius;
+    const double round = std::sqrt(std::max(0., radius * radius - height * height));
+    const double plane = half - (length * iWay - std::sqrt(2) * (height - iDeep)) / across;
+    bore += 2 * std::max(round, plane) * 2 * (top - height) * strip;
+  }
+  return (40 + 2 * iWay) * (30 + 2 * iWay) * (20 + 2 * iWay) - bore;
+}
+
 // In a block of 20 x 20 x 20, 10 deep, from a radius of 3 to 5.
 QORBody* BlockWithFunnel(QORGeoFactory* iFactory) {
   return Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 20, 20, 20),
@@ -310,6 +335,11 @@ INSTANTIATE_TEST_SUITE_P(
         VanishingCase{"BoreThatLeavesAChamfer", ChamferedBlockWithBore, -2.2, VolumeOfGrownChamferedBlock(2.2, 3, 10)},
         VanishingCase{"HoleThatLeavesAChamfer", ChamferedBlockWithHole, -1.1,
                       VolumeOfGrownChamferedBlock(1.1, 5, 22.2)},
+        VanishingCase{"BoreAtAnEdgeThatMovesPastIt", [](QORGeoFactory* f) { return BlockWithBoreAcrossItsEdge(f, 0); },
+                      -2, VolumeOfBoreAcrossItsEdge(0, 2)},
+        VanishingCase{"BoreBelowAnEdgeThatMovesPastIt",
+                      [](QORGeoFactory* f) { return BlockWithBoreAcrossItsEdge(f, 3); }, -1,
+                      VolumeOfBoreAcrossItsEdge(3, 1)},
         // The wall comes nearer by more than the radius of the floor, which rises to where it was wider.
         VanishingCase{"FunnelThatKeepsItsFloor", BlockWithFunnel, -3,
                       26 * 26 * 26 - Frustum(3.6 - 3 * std::hypot(1, 0.2), 5.6 - 3 * std::hypot(1, 0.2), 10)},

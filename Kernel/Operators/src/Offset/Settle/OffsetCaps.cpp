@@ -11,6 +11,7 @@
 #include "Offset/Model/OffsetMeeting.h"
 #include "Offset/Model/OffsetTopology.h"
 #include "Offset/Settle/OffsetCorners.h"
+#include "Offset/Surface/OffsetLeastSquares.h"
 
 namespace offsets {
 
@@ -70,11 +71,36 @@ bool BendsBeyond(const Model& iModel, const Wedge& iWedge, const gp_Pnt& iPlace)
   });
 }
 
-// The three wedges between which a cap lies, each with the place of the corner from it to the next one.
+// The wedges between which a cap lies, each with the place of the corner from it to the next one.
 struct Cut {
-  std::array<int, 3> ranks;
-  std::array<gp_Pnt, 3> places;
+  std::vector<int> ranks;
+  std::vector<gp_Pnt> places;
 };
+
+// The new face has a side on each of these wedges, and their edges end there.
+void InsertCap(Model& ioModel, int iVertex, const std::vector<Wedge>& iRing, int iCap, const Cut& iCut) {
+  const TopoDS_Shape origin = ioModel.vertices[iVertex].old;  // a copy: more vertices come below
+  const auto& [ranks, places] = iCut;
+  const size_t n = ranks.size();
+  std::vector<int> corners{iVertex};
+  for (size_t i = 1; i < n; i++)
+    corners.push_back(
+        DetachEdges(ioModel, iVertex, iRing, ranks[i], i + 1 < n ? ranks[i + 1] : int(iRing.size()) + ranks[0]));
+  Loop border;
+  for (size_t i = n; i > 0; i--) {
+    const size_t to = i % n, from = i - 1;
+    Edge edge;
+    edge.vertices = {corners[from], corners[to]};
+    edge.faces = {iRing[ranks[to]].face, iCap};
+    edge.origins = {origin};
+    edge.guide = new Geom_Line(places[from], gp_Dir(gp_Vec(places[from], places[to])));
+    edge.last = places[from].Distance(places[to]);
+    border.push_back({int(ioModel.edges.size()), false});
+    InsertUse(ioModel, iRing[ranks[to]], {int(ioModel.edges.size()), true});
+    ioModel.edges.push_back(edge);
+  }
+  ioModel.faces[iCap].loops = {border};
+}
 
 // The smallest cap of which all corners are where their faces meet, and whose sides lie on no other edge. The first
 // wedge is that without width.
@@ -86,7 +112,7 @@ std::optional<Cut> FindCut(const Model& iModel, int iVertex, const std::vector<W
   for (int j = 1; j < n; j++)
     for (int k = j + 1; k < n; k++) {
       if (std::set{iRing[0].face, iRing[j].face, iRing[k].face}.size() < 3) continue;
-      Cut cut{{0, j, k}, {}};
+      Cut cut{{0, j, k}, std::vector<gp_Pnt>(3)};
       bool meets = true;
       for (int i = 0; i < 3 && meets; i++) {
         const int first = cut.ranks[i], last = i < 2 ? cut.ranks[i + 1] : n;
@@ -134,28 +160,78 @@ bool AddCap(Model& ioModel, int iVertex) {
     ioModel.faces.pop_back();
     return false;
   }
-  const auto& [ranks, places] = *cut;
-  const int n = int(ring.size());
-  const std::array<int, 3> corners{iVertex, DetachEdges(ioModel, iVertex, ring, ranks[1], ranks[2]),
-                                   DetachEdges(ioModel, iVertex, ring, ranks[2], n)};
-  Loop border;
-  for (const int i : {0, 2, 1}) {
-    const int from = (i + 2) % 3;
-    Edge edge;
-    edge.vertices = {corners[from], corners[i]};
-    edge.faces = {ring[ranks[i]].face, cap};
-    edge.origins = {origin};
-    edge.guide = new Geom_Line(places[from], gp_Dir(gp_Vec(places[from], places[i])));
-    edge.last = places[from].Distance(places[i]);
-    border.push_back({int(ioModel.edges.size()), false});
-    InsertUse(ioModel, ring[ranks[i]], {int(ioModel.edges.size()), true});
-    ioModel.edges.push_back(edge);
-  }
-  ioModel.faces[cap].loops = {border};
+  InsertCap(ioModel, iVertex, ring, cap, *cut);
   return true;
 }
 
+// The corners of a plane that cuts all edges at a vertex, if it meets them in the order in which they come.
+std::optional<Cut> FindCutOfAll(const Model& iModel, int iVertex, const std::vector<Wedge>& iRing, int iCap) {
+  const gp_Pnt& from = iModel.vertices[iVertex].from;
+  const gp_Vec out = iModel.faces[iCap].on.NormalNear(from);
+  const int n = int(iRing.size());
+  Cut cut;
+  for (int k = 0; k < n; k++) {
+    Corner corner = CornerOf(iModel, iRing, k, k + 1);
+    corner.faces.insert(iCap);
+    cut.ranks.push_back(k), cut.places.push_back(from);
+    if (Meet(iModel, corner, iVertex, cut.places.back()) > kTight * iModel.distance) return {};
+  }
+  for (int k = 0; k < n; k++) {
+    const gp_Pnt &place = cut.places[k], &next = cut.places[(k + 1) % n];
+    const gp_Vec side(place, next);
+    if (side.Magnitude() < QORResolution || side.Crossed(gp_Vec(next, cut.places[(k + 2) % n])) * out >= 0) return {};
+  }
+  return cut;
+}
+
+// Where the edge between two faces has moved past a round that ended there, as that of a block which a narrow bore cuts
+// off, nothing meets in one corner. A plane at the distance from the old one cuts all edges that came to it. It leans
+// to one of the faces where it would miss another one otherwise.
+bool CutCorner(Model& ioModel, int iVertex) {
+  constexpr double kLeast = 0.1;  // of each normal, along that of the plane
+  constexpr size_t kMostFaces = 6;
+  std::vector<Wedge> ring = ioModel.WedgesAt(iVertex);
+  if (ring.size() < 3 || ring.size() > kMostFaces || !SortRound(ioModel, iVertex, ring) || ring.back().face < 0)
+    return false;
+  const gp_Pnt from = ioModel.vertices[iVertex].from;
+  const double distance = ioModel.faces[ring[0].face].on.distance;
+  std::vector<Equation> sharp;  // the way to the corner of the planes that touch there
+  std::set<int> faces;
+  for (const Wedge& wedge : ring) {
+    const Face& face = ioModel.faces[wedge.face];
+    if (face.guide || face.bevel || face.on.distance != distance || ioModel.edges[ioModel.UseAt(wedge, 0).edge].pole)
+      return false;
+    sharp.push_back({face.on.NormalNear(from), 1});
+    faces.insert(wedge.face);
+  }
+  const gp_Vec middle = Solve(sharp);
+  if (faces.size() < ring.size() || middle.Magnitude() < QORNoDirection) return false;
+  std::vector<gp_Vec> ways{middle.Normalized()};
+  for (const Equation& face : sharp) ways.push_back((ways[0] + face.normal).Normalized());
+  const int cap = int(ioModel.faces.size());
+  for (const gp_Vec& out : ways) {
+    if (std::ranges::any_of(sharp, [&](const Equation& face) { return face.normal * out < kLeast; })) continue;
+    Face face(Carrier(new Geom_Plane(from.Translated(out * distance), out), 1));
+    face.bevel = true;
+    face.border = ioModel.vertices[iVertex].old;
+    ioModel.faces.push_back(face);
+    if (const auto cut = FindCutOfAll(ioModel, iVertex, ring, cap)) {
+      InsertCap(ioModel, iVertex, ring, cap, *cut);
+      return true;
+    }
+    ioModel.faces.pop_back();
+  }
+  return false;
+}
+
 }  // namespace
+
+bool CutCorners(Model& ioModel, const std::set<int>& iVertices) {
+  bool any = false;
+  for (const int vertex : iVertices) any |= CutCorner(ioModel, vertex);
+  if (any) PlaceVertices(ioModel);
+  return any;
+}
 
 void AddCaps(Model& ioModel) {
   if (!ioModel.steps.empty()) return;

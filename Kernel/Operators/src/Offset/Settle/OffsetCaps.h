@@ -11,4 +11,7 @@ namespace offsets {
 /// A cap across the beginning closes it there. After all vertices have been placed; it places them again.
 void AddCaps(Model& ioModel);
 
+/// The same at corners whose faces lie apart for other reasons. False when there are none where that does.
+bool CutCorners(Model& ioModel, const std::set<int>& iVertices);
+
 }  // namespace offsets

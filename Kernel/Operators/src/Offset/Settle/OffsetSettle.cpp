@@ -94,6 +94,19 @@ void AddHelpfulBevels(Model& ioModel, const Model& iStart, const std::set<int>& 
   }
 }
 
+// A plane in each of their corners. False where others are missing, too.
+bool CloseLostEnds(Model& ioModel) {
+  try {
+    Model cut = ioModel;
+    if (!CutCorners(cut, FindLostEnds(cut)) || !GetMissing(cut).empty()) return false;
+    ioModel = std::move(cut);
+    return true;
+  } catch (const Standard_Failure& failure) {  // rounds may go on straight there
+    QORPassOnMishap(failure);
+    return false;
+  }
+}
+
 // Sharp corners are what is wanted: bevels come only where those miss their faces.
 void SettleAsItIs(Model& ioModel, bool iCollapse) {
   Model start = ioModel;
@@ -106,7 +119,7 @@ void SettleAsItIs(Model& ioModel, bool iCollapse) {
     } catch (const Standard_Failure& failure) {  // it does meet it
       QORPassOnMishap(failure);
     }
-  if (GetMissing(ioModel).empty()) return;
+  if (GetMissing(ioModel).empty() || CloseLostEnds(ioModel)) return;
   try {
     if (Model straight = start; StraightenRounds(straight, FindMissed(ioModel, start))) {
       const Model sharp = straight;

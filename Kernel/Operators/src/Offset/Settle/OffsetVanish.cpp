@@ -160,6 +160,35 @@ int FaceAround(const Model& iModel, int iEdge, const std::vector<std::vector<int
   return around.size() == 1 ? *around.begin() : -1;
 }
 
+// Whether an edge misses a third face at its ends, or at one of them, while its own faces still cross between: a bore
+// that cuts off an edge of its block may become narrower than that edge moves away from it.
+bool LosesOnlyEnds(const Model& iModel, int iEdge, const std::vector<std::vector<int>>& iAtVertices) {
+  const double tight = kTight * iModel.distance;
+  const Edge& edge = iModel.edges[iEdge];
+  if (edge.smooth || edge.pole || edge.opens || edge.faces[1] < 0) return false;
+  constexpr double kTouching = 0.1;  // sine between two faces: those lie on one side of each other before and after
+  std::set<int> around;
+  for (const bool last : {false, true}) {
+    const int end = iModel.End(iEdge, last);
+    if (iModel.vertices[end].gap <= tight) continue;
+    if (iAtVertices[end].size() != 3) return false;
+    for (const int face : iAtVertices[end]) {
+      if (face == edge.faces[0] || face == edge.faces[1]) continue;
+      around.insert(face);
+      const gp_Vec normal = iModel.faces[face].on.NormalNear(iModel.vertices[end].from);
+      for (const int side : edge.faces)
+        if (normal.Crossed(iModel.faces[side].on.NormalNear(iModel.vertices[end].from)).Magnitude() < kTouching)
+          return false;
+    }
+  }
+  const gp_Pnt middle = edge.guide->Value(0.5 * (edge.first + edge.last));
+  gp_Pnt place = middle;
+  if (around.empty() || MovePlace(iModel, iEdge, place) > tight) return false;
+  return std::ranges::all_of(around, [&](const int face) {
+    return HeightOver(iModel, face, place) * (HeightOver(iModel, face, middle) + iModel.faces[face].on.distance) > 0;
+  });
+}
+
 // Two faces that met between two places of a third one leave each other: the ends of their edge come together and are
 // no more. So this edge never turns round; its ends miss their faces then.
 int FindPartingEdge(const Model& iModel) {
@@ -169,7 +198,8 @@ int FindPartingEdge(const Model& iModel) {
         iModel.AreGuides(iModel.edges[i].faces))
       continue;
     const double gap = std::max(iModel.vertices[iModel.End(i, false)].gap, iModel.vertices[iModel.End(i, true)].gap);
-    if ((gap > kTight * iModel.distance || ShareLeft(iModel, i) < 0.05) && FaceAround(iModel, i, atVertices) >= 0)
+    if ((gap > kTight * iModel.distance || ShareLeft(iModel, i) < 0.05) && FaceAround(iModel, i, atVertices) >= 0 &&
+        !LosesOnlyEnds(iModel, i, atVertices))
       return i;
   }
   return -1;
@@ -213,6 +243,7 @@ std::optional<PartingSeam> FindPartingSeam(const Model& iModel, bool iLeavesPlan
       return iModel.faces[faces[0]].on.type != GeomAbs_Plane && iModel.faces[faces[1]].on.type != GeomAbs_Plane;
     };
     isCorner &= iLeavesPlanes || std::ranges::all_of(edges, isRound);
+    isCorner &= std::ranges::none_of(edges, [&](const int i) { return LosesOnlyEnds(iModel, i, atVertices); });
     double length = 0;
     for (const int i : edges)
       length += iModel.vertices[iModel.End(i, false)].from.Distance(iModel.vertices[iModel.End(i, true)].from);
@@ -238,6 +269,16 @@ bool IsLeftOfFloor(const Model& iModel, int iEdge) {
 }
 
 }  // namespace
+
+std::set<int> FindLostEnds(const Model& iModel) {
+  const std::vector<std::vector<int>> atVertices = FacesAtVertices(iModel);
+  std::set<int> lost;
+  for (int i = 0; i < int(iModel.edges.size()); i++)
+    if (iModel.edges[i].alive && LosesOnlyEnds(iModel, i, atVertices))
+      for (const bool last : {false, true})
+        if (const int end = iModel.End(i, last); iModel.vertices[end].gap > kTight * iModel.distance) lost.insert(end);
+  return lost;
+}
 
 void DropTurnedEdges(Model& ioModel) {
   DropUsedCorners(ioModel);
@@ -269,12 +310,16 @@ double ShareLeft(const Model& iModel, int iEdge) {
 int FindReversedEdge(const Model& iModel) {
   int worst = -1;
   double least = 0.01;
+  std::vector<std::vector<int>> atVertices;  // once an edge asks for them
   for (size_t i = 0; i < iModel.edges.size(); i++) {
     if (!iModel.edges[i].alive || iModel.edges[i].pole || iModel.edges[i].opens ||
         iModel.End(i, false) == iModel.End(i, true))
       continue;
     if (iModel.AreGuides(iModel.edges[i].faces)) continue;  // they reach as far as they are needed
-    if (const double share = ShareLeft(iModel, i); share < least) least = share, worst = i;
+    const double share = ShareLeft(iModel, i);
+    if (share >= least) continue;
+    if (atVertices.empty()) atVertices = FacesAtVertices(iModel);
+    if (!LosesOnlyEnds(iModel, i, atVertices)) least = share, worst = i;
   }
   return worst;
 }
@@ -308,10 +353,13 @@ bool DropPartingEdge(Model& ioModel, bool iLeavesPlanes) {
 void DropMissedFaces(Model& ioModel) {
   constexpr size_t kMany = 20;
   std::vector<int> missing = GetMissing(ioModel), small = FindSmallAt(ioModel, missing);
+  std::vector<std::vector<int>> atVertices = FacesAtVertices(ioModel);
   ioModel.meetings = std::make_shared<Meetings>();
   const QORAtEnd forget([&] { ioModel.meetings.reset(); });
   for (size_t k = 0; k < small.size() && ioModel.steps.empty(); k++) {
     const Loop border = ioModel.faces[small[k]].loops[0];
+    if (std::ranges::any_of(border, [&](const Use& use) { return LosesOnlyEnds(ioModel, use.edge, atVertices); }))
+      continue;
     Model without = ioModel;
     for (const Use& use : border)
       if (without.edges[use.edge].alive) Contract(without, use.edge);
@@ -330,6 +378,7 @@ void DropMissedFaces(Model& ioModel) {
     ioModel = std::move(without);
     missing = std::move(left);
     small = FindSmallAt(ioModel, missing);
+    atVertices = FacesAtVertices(ioModel);
     k = -1;
   }
 }

@@ -23,6 +23,9 @@ bool DropReversedEdge(Model& ioModel);
 bool DropPartingEdge(Model& ioModel, bool iLeavesPlanes = false);
 bool MayLeavePlane(const Model& iModel);
 
+/// Vertices that miss a face there, at edges whose own faces still cross beside them.
+std::set<int> FindLostEnds(const Model& iModel);
+
 /// Small faces whose corners meet nowhere, if those of their neighbours meet without them.
 void DropMissedFaces(Model& ioModel);
 
