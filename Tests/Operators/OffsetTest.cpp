@@ -497,11 +497,11 @@ std::string ItemsFrom(QORVUXJournalList& iJournal, QORCell* iCell) {
   return text;
 }
 
-// A skin thickened by minus infinity never came to an end.
-TEST(Offset, ADistanceMustBeANumber) {
+// A skin thickened by minus infinity never came to an end, and one thickened by 1000 km was taken for a result.
+TEST(Offset, ADistanceMustBeANumberWithinTheModel) {
   QORGeoFactory factory;
   QORBody* const sheet = Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 40, 0});
-  for (const double distance : {-HUGE_VAL, HUGE_VAL, std::nan("")}) {
+  for (const double distance : {-HUGE_VAL, HUGE_VAL, std::nan(""), 1e9, -1e9}) {
     QORThickSurfacePlus thick(QORTopData(), sheet, 0, distance);
     const auto error = QORTry([&] { thick.Run(); });
     ASSERT_TRUE(error);

@@ -24,7 +24,8 @@ namespace {
 /// Distances along the kernel's normals, told for faces as OCCT turns them: those of a solid point out of the matter.
 class Distances {
  public:
-  explicit Distances(const TopoDS_Shape& iShape, double iPreset) : _preset(Checked(iPreset)) {
+  Distances(const TopoDS_Shape& iShape, double iPreset, const QORGeoFactory* iFactory)
+      : _factory(iFactory), _preset(Checked(iPreset)) {
     for (const TopoDS_Shape& face : cutting::SkinOf(iShape)) _skin.Add(face);
     _own.resize(_skin.Extent() + 1);
   }
@@ -39,11 +40,12 @@ class Distances {
   }
 
  private:
-  static double Checked(double iDistance) {
-    if (!std::isfinite(iDistance)) throw Standard_Failure("The distance is no number");
+  double Checked(double iDistance) const {
+    QORRequireLength(iDistance, _factory, "The distance is no number, or farther than any model reaches");
     return iDistance;
   }
 
+  const QORGeoFactory* _factory;
   TopTools_IndexedMapOfShape _skin;
   std::vector<std::optional<double>> _own;
   double _preset;
@@ -181,7 +183,7 @@ int QORThickPlus::RunOperator() {
   std::optional<Distances> distances;
   auto start = [&](QORShapeRun& run) {
     TopoDS_Shape shape = run.GetShape(_body);
-    distances.emplace(shape, _offset);
+    distances.emplace(shape, _offset, GetFactory());
     for (const Own& own : _own) distances->Set(run.GetShape(own.face), own.first);
     if (!_onlyOwn) return shape;
     QORShapes chosen;
@@ -210,7 +212,7 @@ int QORThickSurfacePlus::RunOperator() {
     if (_offset1 == _offset2 && _own.empty())
       throw Standard_Failure("Both distances are the same: nothing lies between");
     TopoDS_Shape skin = cutting::Assembled(cutting::SkinOf(run.GetShape(_body)));
-    first.emplace(skin, _offset1), second.emplace(skin, _offset2);
+    first.emplace(skin, _offset1, GetFactory()), second.emplace(skin, _offset2, GetFactory());
     for (const Own& own : _own) {
       first->Set(run.GetShape(own.face), own.first);
       second->Set(run.GetShape(own.face), own.second);
