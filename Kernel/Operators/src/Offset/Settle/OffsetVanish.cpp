@@ -189,6 +189,14 @@ bool LosesOnlyEnds(const Model& iModel, int iEdge, const std::vector<std::vector
   });
 }
 
+// Whether a face still crosses all those that it does not go over into.
+bool LosesOnlyCorners(const Model& iModel, const Loop& iBorder, const std::vector<std::vector<int>>& iAtVertices) {
+  const auto isSmooth = [&](const Use& use) { return iModel.edges[use.edge].smooth; };
+  return !std::ranges::all_of(iBorder, isSmooth) && std::ranges::all_of(iBorder, [&](const Use& use) {
+    return isSmooth(use) || LosesOnlyEnds(iModel, use.edge, iAtVertices);
+  });
+}
+
 // Two faces that met between two places of a third one leave each other: the ends of their edge come together and are
 // no more. So this edge never turns round; its ends miss their faces then.
 int FindPartingEdge(const Model& iModel) {
@@ -358,8 +366,7 @@ void DropMissedFaces(Model& ioModel) {
   const QORAtEnd forget([&] { ioModel.meetings.reset(); });
   for (size_t k = 0; k < small.size() && ioModel.steps.empty(); k++) {
     const Loop border = ioModel.faces[small[k]].loops[0];
-    if (std::ranges::any_of(border, [&](const Use& use) { return LosesOnlyEnds(ioModel, use.edge, atVertices); }))
-      continue;
+    if (LosesOnlyCorners(ioModel, border, atVertices)) continue;
     Model without = ioModel;
     for (const Use& use : border)
       if (without.edges[use.edge].alive) Contract(without, use.edge);
