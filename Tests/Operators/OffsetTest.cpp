@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <ctime>
 #include <functional>
 #include <memory>
 #include <set>
@@ -856,6 +857,17 @@ TEST(Offset, WavySheetsMoveAndThicken) {
   const Outcome layer = Ran(thick);
   ASSERT_TRUE(layer.body);
   EXPECT_NEAR(Measures::Volume(layer.body) / (2 * Measures::Area(sheet)), 1, 2e-3);
+}
+
+// Its radius is 9 on top and at the bottom: no other face could take the place of what folds there.
+TEST(Offset, SheetsThatBendTooTightlySayWhySoon) {
+  QORGeoFactory factory;
+  QORThickPlus offset(QORTopData(), Shapes::WavyFace(&factory), 15);
+  const std::clock_t start = std::clock();
+  const auto error = QORTry([&] { offset.Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("bends more tightly"), std::string::npos);
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 5);
 }
 
 // An angle of legs 30 x 5 without the inner face of one leg. The sides of the opening run round it: each new cell comes

@@ -27,6 +27,7 @@
 #include "Offset/Result/OffsetJournal.h"
 #include "Offset/Roads/OffsetClosed.h"
 #include "Offset/Roads/OffsetLenses.h"
+#include "Offset/Roads/OffsetTightBends.h"
 #include "Offset/Surface/OffsetWork.h"
 #include "Topology/ShapeMass.h"
 
@@ -285,6 +286,10 @@ QORShapeOutcome Treat(const Part& iPart, Call& ioCall, const Detour& iDetour = {
       best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
     return best;
   }
+  // Of a single face that folds over itself nothing else can take the place.
+  const QORShapes faces = cutting::CellsOf(iPart.shape, TopAbs_FACE);
+  if (iPart.kind != Part::Solid && faces.size() == 1)
+    if (const auto tight = FindTightBends(iPart, faces)) return {{}, {}, {*tight}};
   for (const Tried& outcome : FollowInTurns(TriesAfter(iPart, best, ioCall, iMost), ioCall, iMost)) {
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
     if (TellsMore(outcome, best)) best = outcome;
