@@ -288,7 +288,7 @@ QORShapeOutcome Treat(const Part& iPart, Call& ioCall, const Detour& iDetour = {
   }
   // Of a single face that folds over itself nothing else can take the place.
   const QORShapes faces = cutting::CellsOf(iPart.shape, TopAbs_FACE);
-  if (iPart.kind != Part::Solid && faces.size() == 1)
+  if (iPart.kind != Part::Solid && faces.size() == 1 && !ioCall.hasFailed)
     if (const auto tight = FindTightBends(iPart, faces)) return {{}, {}, {*tight}};
   for (const Tried& outcome : FollowInTurns(TriesAfter(iPart, best, ioCall, iMost), ioCall, iMost)) {
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
