@@ -59,6 +59,18 @@ std::vector<QORBody*> WallBesideTube(QORGeoFactory* iFactory) {
           Shapes::Plate(iFactory, {21, 0, 0}, {30, 0, 0}, {0, 0, 50})};
 }
 
+// A plate 40 wide up to x = 46, and another one in its plane.
+std::function<std::vector<QORBody*>(QORGeoFactory*)> WidePlateAnd(std::array<Vector, 3> iNext) {
+  return Plates({{{{0, 0, 0}, {46, 0, 0}, {0, 40, 0}}}, iNext});
+}
+
+// 90 degrees of a tube 40 high, and 20 degrees farther the same 20 high.
+std::vector<QORBody*> SectorsOfATube(QORGeoFactory* iFactory) {
+  const double x = 20 * std::cos(11 * M_PI / 18), y = 20 * std::sin(11 * M_PI / 18);
+  return {Shapes::TurnedSheet(iFactory, {{20, 0, 0}, {20, 0, 40}}, {0, 0, 1}, M_PI_2),
+          Shapes::TurnedSheet(iFactory, {{x, y, 10}, {x, y, 30}}, {0, 0, 1}, M_PI_2)};
+}
+
 const double kHalfRoot = std::sqrt(0.75);
 const Place kPlaces[] = {
     {"corner",
@@ -200,6 +212,72 @@ const Place kPlaces[] = {
      100 * 60 + 21 * 1.25 * 60,
      3,
      1},
+    // Walls of different width in one surface: each keeps its own up to the middle of the gap.
+    {"narrower plate in line",
+     WidePlateAnd({{{54, 10, 0}, {46, 0, 0}, {0, 20, 0}}}),
+     {{0, {46, 20, 0}, 10}, {1, {54, 20, 0}, 10}},
+     {},
+     50 * 40 + 50 * 20,
+     1,
+     0},
+    {"narrower plate in line, where the wide one does not come to the middle",
+     WidePlateAnd({{{54, 10, 0}, {46, 0, 0}, {0, 20, 0}}}),
+     {{0, {46, 20, 0}, 3}, {1, {54, 20, 0}, 6}},
+     {},
+     49 * 40 + 51 * 20,
+     1,
+     0},
+    {"narrower plate in line that stays",
+     WidePlateAnd({{{54, 10, 0}, {46, 0, 0}, {0, 20, 0}}}),
+     {{0, {46, 20, 0}, 10}},
+     {},
+     54 * 40 + 46 * 20,
+     1,
+     0},
+    {"narrower plate that touches the wide one",
+     WidePlateAnd({{{46, 10, 0}, {46, 0, 0}, {0, 20, 0}}}),
+     {{0, {46, 20, 0}, 3}, {1, {46, 20, 0}, 3}},
+     {},
+     46 * 40 + 46 * 20,
+     1,
+     0},
+    {"displaced plate in line",
+     WidePlateAnd({{{54, 30, 0}, {46, 0, 0}, {0, 40, 0}}}),
+     {{0, {46, 20, 0}, 10}, {1, {54, 50, 0}, 10}},
+     {},
+     50 * 40 + 50 * 40,
+     1,
+     0},
+    {"inclined plate that stays",  // its border, led on, runs from (49, 0) to (53, 40)
+     WidePlateAnd({{{50, 10, 0}, {40, -4, 0}, {2, 20, 0}}}),
+     {{0, {46, 20, 0}, 10}},
+     {},
+     51 * 40 + (40 * 20 + 4 * 2),
+     1,
+     0},
+    {"inclined plate whose border, led on, comes to the wide one at (46, 6)",
+     WidePlateAnd({{{49, 10, 0}, {40, -30, 0}, {24, 32, 0}}}),
+     {{0, {46, 20, 0}, 30}},
+     {},
+     46 * 40 + 34 * 25.5 / 2 + 50 * 40,
+     1,
+     0},
+    {"sectors of a tube",
+     SectorsOfATube,
+     {{0, {0, 20, 20}, 6}, {1, {20 * std::cos(11 * M_PI / 18), 20 * std::sin(11 * M_PI / 18), 20}, 6}},
+     {},
+     20 * 5 * M_PI / 9 * (40 + 20),
+     1,
+     0},
+    {"corner with a narrower plate in line behind",
+     Plates({{{{2, 0, 0}, {40, 0, 0}, {0, 40, 0}}},
+             {{{0.5, 0, 2}, {0, 40, 0}, {0, 0, 20}}},
+             {{{-2, 10, 0}, {-10, 0, 0}, {0, 20, 0}}}}),
+     {{0, {2, 20, 0}, 3}, {1, {0.5, 20, 2}, 3}, {2, {-2, 20, 0}, 3}},
+     {},
+     41.5 * 40 + 22 * 40 + 12.5 * 20,
+     3,
+     3},
     {"wall on a tube", WallBesideTube, {{1, {21, 0, 25}, 4}}, {}, 2 * M_PI * 19 * 50 + 32 * 50, 3, 1, 1e-3},
 };
 

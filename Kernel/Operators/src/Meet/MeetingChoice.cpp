@@ -133,10 +133,12 @@ class Choice {
         const size_t rank = ranks.Add(piece.shape) - 1;
         if (rank == _faces.size()) {
           _faces.push_back(piece.shape);
-          _old.push_back(false);
           _vain.push_back(true);
+          _layers.emplace_back();
         }
-        if (iParts[body].kind != Part::Strip && !IsAmong(piece.shape, tails)) _old[rank] = true;
+        const int layer = _layers[rank].try_emplace(HomeOf(iParts, body), int(_isOldLayer.size())).first->second;
+        if (layer == int(_isOldLayer.size())) _isOldLayer.push_back(false);
+        if (iParts[body].kind != Part::Strip && !IsAmong(piece.shape, tails)) _isOldLayer[layer] = true;
         if (!isVain) _vain[rank] = false;
       }
     }
@@ -146,16 +148,19 @@ class Choice {
 
   QORShapes ProcessSplitPieces() {
     const cutting::Joints joints(_faces);
-    cutting::Roots groups(_faces.size());
+    std::vector<std::pair<int, int>> passages;  // from face to face without a cut between
     for (size_t i = 0; i < joints.Size(); i++) {
       const auto& uses = joints.Uses(i);
-      if (uses.size() == 2 && !_lost[uses[0].cell] && !_lost[uses[1].cell] &&
-          GoesOn(joints.Shape(i), uses[0].cell, uses[1].cell))
-        groups.Unite(uses[0].cell, uses[1].cell);
+      if (uses.size() == 2 && !_lost[uses[0].cell] && !_lost[uses[1].cell] && GoesOn(joints.Shape(i)))
+        passages.emplace_back(uses[0].cell, uses[1].cell);
     }
+    const std::vector<bool> isHeld = FindHeld(passages);
+    cutting::Roots groups(_faces.size());
+    for (auto& [one, other] : passages)
+      if (isHeld[one] == isHeld[other]) groups.Unite(one, other);
     std::vector<bool> holdsOld(_faces.size()), gone = _lost;
     for (size_t i = 0; i < _faces.size(); i++)
-      if (_old[i]) holdsOld[groups.Of(i)] = true;
+      if (isHeld[i]) holdsOld[groups.Of(i)] = true;
 
     for (bool isDone = false; !isDone;) {
       isDone = true;
@@ -185,10 +190,32 @@ class Choice {
   }
 
  private:
+  // Which faces go on from a skin or a bridge over what grew from it. Where others lie on its strips, what is beside
+  // them does not go on from these: a wide strip would keep flaps beside a narrow skin.
+  std::vector<bool> FindHeld(const std::vector<std::pair<int, int>>& iPassages) const {
+    cutting::Roots groups(_isOldLayer.size());
+    for (auto& [one, other] : iPassages) {
+      bool haveCommonHome = false;
+      for (auto& [home, layer] : _layers[one])
+        if (const auto next = _layers[other].find(home); next != _layers[other].end()) {
+          groups.Unite(layer, next->second);
+          haveCommonHome = true;
+        }
+      if (haveCommonHome) continue;
+      for (auto& [home, layer] : _layers[one])
+        for (auto& [next, beside] : _layers[other]) groups.Unite(layer, beside);
+    }
+    std::vector<bool> holdsOld(_isOldLayer.size()), isHeld;
+    for (size_t layer = 0; layer < _isOldLayer.size(); layer++)
+      if (_isOldLayer[layer]) holdsOld[groups.Of(int(layer))] = true;
+    for (const auto& layers : _layers)
+      isHeld.push_back(std::ranges::any_of(layers, [&](auto& entry) { return holdsOld[groups.Of(entry.second)]; }));
+    return isHeld;
+  }
+
   // Where a cut was only led on, a strip ends with the skin beside it. Else flaps would stay at corners. Nor does a
   // strip go on from a bridge over which it has grown, beside that.
-  bool GoesOn(const TopoDS_Shape& iEdge, int iOne, int iOther) const {
-    if (_old[iOne] && _old[iOther]) return true;
+  bool GoesOn(const TopoDS_Shape& iEdge) const {
     const Engine::Place* place = _engine.FindPlace(iEdge);
     return !place || std::ranges::none_of(place->carriers, [&](auto& entry) {
       const Part& part = _parts[entry.first];
@@ -219,9 +246,10 @@ class Choice {
   const Engine& _engine;
   const std::vector<Part>& _parts;
   QORShapes _faces;
-  std::vector<bool> _old;   // holds a piece of a skin or of a bridge
-  std::vector<bool> _vain;  // only of strips that came to nothing
-  std::vector<bool> _lost;  // of these, those that are not there from the start
+  std::vector<bool> _vain;                     // only of strips that came to nothing
+  std::vector<bool> _lost;                     // of these, those that are not there from the start
+  std::vector<std::map<size_t, int>> _layers;  // of each face, by the skins and bridges to which it belongs
+  std::vector<bool> _isOldLayer;               // a piece of that skin or bridge itself
 };
 
 }  // namespace

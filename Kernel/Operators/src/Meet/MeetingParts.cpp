@@ -44,6 +44,10 @@ bool TouchEachOther(const QORShapes& iEdges, const QORShapes& iOthers) {
   return false;
 }
 
+size_t HomeOf(const std::vector<Part>& iParts, size_t iBody) {
+  return iParts[iBody].kind == Part::Strip ? iParts[iBody].home : iBody;
+}
+
 bool IsOfBridge(const std::vector<Part>& iParts, const Part& iStrip) {
   return iStrip.kind == Part::Strip && iParts[iStrip.home].kind == Part::Bridge;
 }

@@ -61,6 +61,12 @@ QORShapes FindMeetings(const Engine& iEngine, const std::vector<Part>& iParts, c
 /// by.
 TopoDS_Shape StretchBefore(const TopoDS_Shape& iLine, const TopoDS_Shape& iBorder);
 
+// MeetingGaps.cpp.
+
+/// Where skins grow towards each other in one surface, what grew ends in the middle of their gap, or at the border of
+/// the one that stays: a wide one would go on beside a narrow one. These lines cut all of it.
+void AddLinesInGaps(const Engine& iEngine, std::vector<Part>& ioParts);
+
 // MeetingCut.cpp.
 
 /// Null where they cannot be cut by each other.
@@ -93,6 +99,8 @@ QORShapes ImagesBy(const QORShapeHistory& iHistory, const TopoDS_Shape& iCell);
 bool Contains(const TopoDS_Shape& iShape, const TopoDS_Shape& iCell);
 bool MeetAtEnds(const TopoDS_Shape& iEdge, const TopoDS_Shape& iOther);
 bool TouchEachOther(const QORShapes& iEdges, const QORShapes& iOthers);
+/// The skin or bridge that a body is, or from which it grows.
+size_t HomeOf(const std::vector<Part>& iParts, size_t iBody);
 bool IsOfBridge(const std::vector<Part>& iParts, const Part& iStrip);
 /// The strips of a bridge and of a skin beside it.
 bool GrowTogether(const std::vector<Part>& iParts, const Part& iStrip, const Part& iOther);

@@ -38,7 +38,10 @@ JoinedSkins JoinMeeting(const SkinMeeting& iMeeting, const Message_ProgressRange
   if (SkinMeeting plain = iMeeting; engine && ResetCrossingBlends(*engine, parts, plain))
     return JoinMeeting(plain, scope.Next(9));
   const size_t before = parts.size();
-  if (engine) AddCutsLedOn(*engine, parts);
+  if (engine) {
+    AddCutsLedOn(*engine, parts);
+    AddLinesInGaps(*engine, parts);
+  }
   if (parts.size() > before) engine = IntersectSkins(parts, iMeeting, scope.Next(3));
   if (!engine) {
     joined.faults = {{iMeeting.skins, "These skins cannot be cut by each other"}};
