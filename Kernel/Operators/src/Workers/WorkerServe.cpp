@@ -81,8 +81,15 @@ void EndWith(QORWorkerSignal iSignal) {
   _exit(1);
 }
 
-// Only for algorithms that run in circles without asking for anything that is counted. Far above what counted work
-// takes on a busy or slow machine.
+// How many times the counted work a task may take in CPU time: far more than on a busy or slow machine. Code that was
+// not optimised, or is watched by a sanitizer, takes some forty times as long.
+#if defined __OPTIMIZE__ && !defined __SANITIZE_ADDRESS__
+constexpr double kSlowest = 5;
+#else
+constexpr double kSlowest = 100;
+#endif
+
+// Only for algorithms that run in circles without asking for anything that is counted.
 void LimitCpu(double iSeconds) {
   itimerval limit{};
   limit.it_value.tv_sec = time_t(iSeconds);
@@ -101,7 +108,6 @@ unsigned CountShortages() { return VUXTkCompatCtx::CountMishaps() - VUXTkCompatC
 
 // The answer: how it went, then what it holds.
 std::string CarryOut(const std::string& iBytes, double iLimit, const QORWorkerMeter& iMeter, double& oUsed) {
-  constexpr double kSlowest = 5;
   kept = nullptr;
   LimitCpu(kSlowest * (1 + iLimit));
   iMeter.start(iLimit, [] { EndWith(QORWorkerUsedUp); });
