@@ -466,6 +466,15 @@ INSTANTIATE_TEST_SUITE_P(
                     },
                     {10, 0, 10},
                     {{{10, 8, 10}, {10, 0, 5}}, {{10, 8, 10}, {10, 0, 5}}, {{10, 8, 10}, {10, 0, 5}}}},
+        // One in the corner where the edge ends: it joins the rest of the top, but the strip does not reach it.
+        SupportCase{"CoversACorner",
+                    [](QORGeoFactory* factory) {
+                      return ResultOf(QORCreateTopDisconnect(
+                          factory, QORTopData(), Shapes::Box(factory, 20, 10, 10),
+                          Shapes::Polyline(factory, {{0, 0, 10}, {2, 0.5, 10}, {2, 1, 10}, {0, 0, 10}})));
+                    },
+                    {10, 0, 10},
+                    {{{10, 8, 10}, {10, 0, 5}}}},
         // Half a cylinder, its flat side leaning by 15 degrees: at one end of the rim a small piece closes the strip.
         // It lies in the corner of the side's other half, the top and the flat.
         SupportCase{"EndsInAPiece",
