@@ -18,7 +18,8 @@ class QORExport QORPGMWallThicknessPolyhedralFace {
     /// Diameter of the sphere that touches this side, here or a little beside, and one that faces it within 30 degrees.
     /// Negative where there is none, as in corners and in the rounds along them.
     double wall = -1;
-    double way = -1;  // to a side right opposite, whether or not a sphere has room between both
+    double way = -1;        // to a side right opposite, whether or not a sphere has room between both
+    QORMathVector touch{};  // unit, from the centre of a sphere to what stops it beside the other side; else zero
   };
 
   virtual ~QORPGMWallThicknessPolyhedralFace() = default;
@@ -50,7 +51,8 @@ class QORExport QORPGMWallThicknessPolyhedralBody {
   virtual const QORMathBox& GetBoundingBox() const = 0;
   /// Nearest point of the meshes. Fails farther than 1 from the boxes of all faces; the point then stays as it was.
   virtual long Project(const QORMathPoint& iPoint, double, FaceTrianglePoint& oPoint) const = 0;
-  // Between the vertices by shares. They fail without a face or triangle.
+  // Between the vertices by shares; thicknesses also by the walls that stop the spheres of the vertices.
+  // They fail without a face or triangle.
   virtual long GetThickness(const FaceTrianglePoint& iPoint, double& oThickness) const = 0;
   virtual long GetNormal(const FaceTrianglePoint& iPoint, QORMathVector& oNormal) const = 0;
   virtual double GetThicknessNearPoint(const QORMathPoint& iPoint) const = 0;  // −1 when there is nothing near

@@ -26,6 +26,14 @@ TEST(WallThickness, OfABoxBySpheres) {
     EXPECT_NEAR(walls.At(point), thickness, 1e-6) << point[0] << " " << point[1] << " " << point[2];
 }
 
+// Where two side walls are as near, the thickness has a ridge. Triangles of any mesh reach across it.
+TEST(WallThickness, BetweenVerticesFollowsTheWallsBesideIt) {
+  QORGeoFactory factory;
+  const Walls walls(Shapes::Box(&factory, 40, 40, 100), SphereMethod, .01, 4);
+  for (const double way : {5.3, 7.1, 9.2, 11.7, 13.9, 16.6})
+    EXPECT_NEAR(walls.At({way, way, 100}), 2 * way, 1e-6) << way;
+}
+
 TEST(WallThickness, OfABoxByRays) {
   QORGeoFactory factory;
   const Walls walls(Shapes::Box(&factory, 100, 60, 10), NormalRayMethod, .01, 2);

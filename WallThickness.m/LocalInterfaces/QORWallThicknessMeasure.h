@@ -12,8 +12,9 @@ struct QORWallThicknessMeasure {
   QORWallThicknessFace* secondFace = nullptr;  // the wall on the other side
   /// Diameter of the sphere between both, when they face each other within 30 degrees; else negative.
   double wall = -1;
-  double room = -1;  // what the wall would be if nothing beside it stopped the sphere
-  double way = -1;   // of the ray, when it leaves through a side right opposite
+  double room = -1;       // what the wall would be if nothing beside it stopped the sphere
+  double way = -1;        // of the ray, when it leaves through a side right opposite
+  QORMathVector touch{};  // unit, from the centre of a sphere to what stops it beside the other side; else zero
 };
 /// All faces that end the measure at the very same place. The first one decides how thick the wall is.
 using QORWallThicknessMeasureList = std::vector<QORWallThicknessMeasure>;

@@ -93,6 +93,10 @@ QORWallThicknessMeasureList QORWallThicknessSphereMeasurer::Measure(const QORWal
   const double radius = FindRadius(iQuery, most, stop, touch);
   if (stop) {
     isBetweenWalls = touch * iQuery.direction >= kMostLean;
+    // The round of an edge may be as large as the sphere beside it, which then touches it in no certain place.
+    const bool isCertain = _walls.GetPolyhedron(stop).IsPlane() ||
+                           _walls.GetTree().GetTriangle(stop).surface != iQuery.ownFace->GetComponent();
+    if (!isBetweenWalls && isCertain) measure.touch = touch;
     measure.secondFace = _walls.GetPolyhedron(stop).GetFace();
     beside = FindFaceBeside(iQuery.origin + iQuery.direction * radius, stop);
   }

@@ -1,5 +1,6 @@
 #include "QORWallThicknessPolyhedralBody.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdlib>
 
@@ -141,10 +142,39 @@ long Interpolate(const Point& iPoint, Value Attribute::*iField, Value& ioValue) 
   return S_OK;
 }
 
+/// A sphere that something beside it stops grows with the way from there, up to where another wall comes nearer: the
+/// thickness has the shape of a roof, and shares cut off its ridge. So this is the largest sphere between the planes
+/// that stop those of the three vertices. Negative where any of them is not stopped so.
+double GetThicknessBetweenStops(const Point& iPoint) {
+  int corners[3];
+  iPoint.face->GetMesh()->GetTriangle(iPoint.triangle, corners);
+  const double shares[3] = {1 - iPoint.u - iPoint.v, iPoint.u, iPoint.v};
+  QORMathPoint vertices[3];
+  QORMathVector place, inwards;
+  for (int k = 0; k < 3; k++) {
+    const Attribute& vertex = *iPoint.face->GetVertexAttribute(corners[k]);
+    if (vertex.touch.SquareNorm() == 0) return -1;
+    iPoint.face->GetMesh()->GetPosition(corners[k], vertices[k]);
+    place += (vertices[k] - vertices[0]) * shares[k];
+    inwards += vertex.direction * shares[k];
+  }
+  inwards.Normalize();
+  double least = QORMathInfinite;
+  for (int k = 0; k < 3; k++) {
+    const Attribute& vertex = *iPoint.face->GetVertexAttribute(corners[k]);
+    const double room = (vertices[k] - vertices[0] - place) * vertex.touch +
+                        (1 + vertex.direction * vertex.touch) * vertex.thickness / 2;
+    least = std::min(least, 2 * room / (1 + inwards * vertex.touch));
+  }
+  return least;
+}
+
 }  // namespace
 
 long QORWallThicknessPolyhedralBody::GetThickness(const FaceTrianglePoint& iPoint, double& oThickness) const {
-  return Interpolate(iPoint, &Attribute::thickness, oThickness);
+  const long status = Interpolate(iPoint, &Attribute::thickness, oThickness);
+  if (SUCCEEDED(status) && iPoint.location <= 3) oThickness = std::max(oThickness, GetThicknessBetweenStops(iPoint));
+  return status;
 }
 
 long QORWallThicknessPolyhedralBody::GetNormal(const FaceTrianglePoint& iPoint, QORMathVector& oNormal) const {

@@ -47,6 +47,10 @@ Attribute* QORWallThicknessPolyhedralFaceBuilder::CreateAttribute(int iSourceVer
   if (!memory) QORError::Throw(new QORVUXNoMoreMemoryError(sizeof(Attribute)));
   const QORWallThicknessMeasureList& measures = _source.GetVertexAttribute(iSourceVertex)->GetMeasures();
   const QORWallThicknessMeasure& measure = measures.front();
-  return new (memory) Attribute{_source.GetQuery(iSourceVertex).direction, measure.thickness,
-                                _supports.IsInCorner(measures, _source.GetSag()), measure.wall, measure.way};
+  return new (memory) Attribute{_source.GetQuery(iSourceVertex).direction,
+                                measure.thickness,
+                                _supports.IsInCorner(measures, _source.GetSag()),
+                                measure.wall,
+                                measure.way,
+                                measure.touch};
 }
