@@ -191,6 +191,32 @@ double VolumeOfBoreAcrossItsEdge(double iDeep, double iWay) {
   return (40 + 2 * iWay) * (30 + 2 * iWay) * (20 + 2 * iWay) - bore;
 }
 
+// A slot 6 high, of 8 wide between its round ends, whose upper flank lies in the edge at x = 40 and runs that steeply: it
+// cuts the edge off, or leads into the block below it.
+QORBody* BlockWithSlotAtItsEdge(QORGeoFactory* iFactory, double iAngle) {
+  QORBody* slot = Shapes::Box(iFactory, 200, 8, 6, {-60, 11, 14});
+  for (const double y : {11., 19.})
+    slot = Shapes::Combined(
+        iFactory, 1, slot,
+        Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 3, 200, {-60, y, 17}), {-60, y, 17}, {0, 1, 0}, M_PI / 2));
+  return Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 40, 30, 20),
+                          Shapes::Moved(iFactory, slot, {40, 15, 20}, {0, 1, 0}, iAngle));
+}
+
+// Grown. The edge moves away from the slot, which leads from one side of the block to the other.
+double VolumeOfSlotBelowItsEdge(double iAngle, double iWay) {
+  const double radius = 3 - iWay, length = 40 + 2 * iWay;
+  const double slot = (M_PI * radius + 16) * radius * length / std::cos(iAngle);
+  return length * (30 + 2 * iWay) * (20 + 2 * iWay) - slot;
+}
+
+// Grown, too. The slot stays open under 45 degrees, less wide above its rounds: the ends of the edge come nearer.
+double VolumeOfSlotAcrossItsEdge(double iWay) {
+  const double radius = 3 - iWay, above = iWay * (1 + std::sqrt(2)), depth = radius + above;
+  const double slot = (M_PI * radius + 16) * radius * 2 * depth;
+  return (40 + 2 * iWay) * (30 + 2 * iWay) * (20 + 2 * iWay) - slot - 2 * (4 - iWay) * above * above;
+}
+
 // In a block of 20 x 20 x 20, 10 deep, from a radius of 3 to 5.
 QORBody* BlockWithFunnel(QORGeoFactory* iFactory) {
   return Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 20, 20, 20),
@@ -340,6 +366,14 @@ INSTANTIATE_TEST_SUITE_P(
         VanishingCase{"BoreBelowAnEdgeThatMovesPastIt",
                       [](QORGeoFactory* f) { return BlockWithBoreAcrossItsEdge(f, 3); }, -1,
                       VolumeOfBoreAcrossItsEdge(3, 1)},
+        VanishingCase{"SlotBelowAnEdge", [](QORGeoFactory* f) { return BlockWithSlotAtItsEdge(f, -M_PI / 12); }, -0.1,
+                      VolumeOfSlotBelowItsEdge(M_PI / 12, 0.1)},
+        VanishingCase{"SlotBelowAnEdgeFarther", [](QORGeoFactory* f) { return BlockWithSlotAtItsEdge(f, -M_PI / 12); },
+                      -2, VolumeOfSlotBelowItsEdge(M_PI / 12, 2)},
+        VanishingCase{"SlotAcrossAnEdge", [](QORGeoFactory* f) { return BlockWithSlotAtItsEdge(f, M_PI / 4); }, -0.1,
+                      VolumeOfSlotAcrossItsEdge(0.1)},
+        VanishingCase{"SlotAcrossAnEdgeFarther", [](QORGeoFactory* f) { return BlockWithSlotAtItsEdge(f, M_PI / 4); },
+                      -2, VolumeOfSlotAcrossItsEdge(2)},
         // The wall comes nearer by more than the radius of the floor, which rises to where it was wider.
         VanishingCase{"FunnelThatKeepsItsFloor", BlockWithFunnel, -3,
                       26 * 26 * 26 - Frustum(3.6 - 3 * std::hypot(1, 0.2), 5.6 - 3 * std::hypot(1, 0.2), 10)},

@@ -37,9 +37,10 @@ struct Side {
   bool isSharp = false;
 };
 
+constexpr double kTouch = 1e-3;  // angle between two ways that are one
+
 // The way along which a face begins without width at a vertex.
 std::optional<gp_Vec> BeginningAt(const Model& iModel, const Wedge& iWedge) {
-  constexpr double kTouch = 1e-3;  // angle between its sides
   const Face& face = iModel.faces[iWedge.face];
   if (face.bevel || face.guide || face.on.distance == 0) return {};
   const Side leaving(iModel, iWedge, true), coming(iModel, iWedge, false);
@@ -49,6 +50,15 @@ std::optional<gp_Vec> BeginningAt(const Model& iModel, const Wedge& iWedge) {
   const gp_Vec inward = face.on.NormalNear(place).Crossed(leaving.way);
   if ((coming.farther - leaving.farther) * inward <= 0) return {};
   return leaving.way;
+}
+
+// The same where all faces do so: beside a slot whose flank lies in an edge of the block, that edge runs out to a
+// point.
+std::optional<gp_Vec> RunsOutAt(const Model& iModel, const std::vector<Wedge>& iRing) {
+  std::optional<gp_Vec> along;
+  for (const Wedge& wedge : iRing)
+    if (!(along = BeginningAt(iModel, wedge))) return {};
+  return along;
 }
 
 // How far a cut across the corner of a face leads back along its border: 1 where it lies on it.
@@ -141,7 +151,7 @@ std::optional<Cut> FindCut(const Model& iModel, int iVertex, const std::vector<W
 bool AddCap(Model& ioModel, int iVertex) {
   constexpr size_t kMostFaces = 8;
   std::vector<Wedge> ring = ioModel.WedgesAt(iVertex);
-  if (ring.size() < 3 || ring.size() > kMostFaces) return false;
+  if (ring.size() < 3 || ring.size() > kMostFaces || RunsOutAt(ioModel, ring)) return false;
   std::optional<gp_Vec> along;
   for (size_t k = 0; k < ring.size() && !along; k++)
     if ((along = BeginningAt(ioModel, ring[k]))) std::swap(ring[0], ring[k]);
@@ -184,6 +194,75 @@ std::optional<Cut> FindCutOfAll(const Model& iModel, int iVertex, const std::vec
   return cut;
 }
 
+// Ends all edges at a vertex at a plane that lies at the distance from its old place, on that side. False where they do
+// not meet it in their order.
+bool EndAtPlane(Model& ioModel, int iVertex, const std::vector<Wedge>& iRing, const gp_Vec& iOut, double iDistance) {
+  const gp_Pnt from = ioModel.vertices[iVertex].from;
+  Face face(Carrier(new Geom_Plane(from.Translated(iOut * iDistance), iOut), 1));
+  face.bevel = true;
+  face.border = ioModel.vertices[iVertex].old;
+  const int cap = int(ioModel.faces.size());
+  ioModel.faces.push_back(face);
+  const auto cut = FindCutOfAll(ioModel, iVertex, iRing, cap);
+  if (cut)
+    InsertCap(ioModel, iVertex, iRing, cap, *cut);
+  else
+    ioModel.faces.pop_back();
+  return cut.has_value();
+}
+
+// Lets a round go on straight beyond a line of it, as a plane between the other two faces at the vertex. The round is
+// the first in the ring.
+bool GoOnStraight(Model& ioModel, int iVertex, const std::vector<Wedge>& iRing, const gp_Vec& iLine,
+                  const gp_Vec& iOut) {
+  const gp_Pnt from = ioModel.vertices[iVertex].from;
+  const Carrier on = ioModel.faces[iRing[0].face].on;
+  const gp_Vec up = on.NormalNear(from) * on.distance;
+  Cut cut{{0, 1, 2}, {from.Translated(up), from.Translated(up + iOut), from.Translated(up)}};
+  for (const int k : {0, 2}) {  // the line ends at these faces
+    const Carrier& side = ioModel.faces[iRing[k ? 2 : 1].face].on;
+    gp_Pnt2d foot = side.Locate(cut.places[k]);
+    gp_Vec normal;
+    const double lack = side.Lack(cut.places[k], foot, normal), slope = normal * iLine;
+    if (std::abs(slope) < QORNoDirection) return false;
+    cut.places[k].Translate(iLine * (lack / slope));
+  }
+  const int flank = int(ioModel.faces.size());
+  Face face(Carrier(new Geom_Plane(from, on.NormalNear(from)), 1));
+  face.on.distance = on.distance;
+  face.bevel = true;
+  face.border = ioModel.vertices[iVertex].old;
+  ioModel.faces.push_back(face);
+  InsertCap(ioModel, iVertex, iRing, flank, cut);
+  for (const Use& use : ioModel.faces[flank].loops[0])
+    if (Edge& edge = ioModel.edges[use.edge]; ioModel.Across(use.edge, flank) == iRing[0].face) {
+      edge.guide = new Geom_Line(edge.guide->Value(0).Translated(-up), edge.guide->DN(0, 1));
+      edge.smooth = true;
+    }
+  return true;
+}
+
+// Beside a slot whose flank lies in an edge of the block, that edge runs out between the round of the slot and both of
+// its faces. It ends at a plane along the slot. Before that the round would turn back: it goes on straight, as the
+// flank that was no face.
+bool EndBesideFlank(Model& ioModel, int iVertex, std::vector<Wedge> iRing, const gp_Vec& iAlong) {
+  const gp_Pnt from = ioModel.vertices[iVertex].from;
+  const auto bends = [&](const Wedge& wedge) {
+    const Carrier& on = ioModel.faces[wedge.face].on;
+    return (on.type == GeomAbs_Cylinder || on.type == GeomAbs_Cone) && !on.AxisNear(from).IsParallel(iAlong, kTouch);
+  };
+  if (iRing.size() != 3 || std::ranges::count_if(iRing, bends) != 1) return false;
+  std::ranges::rotate(iRing, std::ranges::find_if(iRing, bends));
+  const Carrier& round = ioModel.faces[iRing[0].face].on;
+  const double distance = std::abs(round.distance);
+  const gp_Vec line = round.AxisNear(from).Normalized(), out = (line * (iAlong * line) - iAlong).Normalized();
+  const Use edge = LeavesBy(ioModel, iRing, 1);
+  if (!GoOnStraight(ioModel, iVertex, iRing, line, out * distance)) return false;
+  const int end = ioModel.Start(edge);
+  std::vector<Wedge> corner = ioModel.WedgesAt(end);
+  return SortRound(ioModel, end, corner) && EndAtPlane(ioModel, end, corner, out, distance);
+}
+
 // Where the edge between two faces has moved past a round that ended there, as that of a block which a narrow bore cuts
 // off, nothing meets in one corner. A plane at the distance from the old one cuts all edges that came to it. It leans
 // to one of the faces where it would miss another one otherwise.
@@ -204,24 +283,16 @@ bool CutCorner(Model& ioModel, int iVertex) {
     sharp.push_back({face.on.NormalNear(from), 1});
     faces.insert(wedge.face);
   }
+  if (faces.size() < ring.size()) return false;
+  if (const auto along = RunsOutAt(ioModel, ring)) return EndBesideFlank(ioModel, iVertex, ring, *along);
   const gp_Vec middle = Solve(sharp);
-  if (faces.size() < ring.size() || middle.Magnitude() < QORNoDirection) return false;
+  if (middle.Magnitude() < QORNoDirection) return false;
   std::vector<gp_Vec> ways{middle.Normalized()};
   for (const Equation& face : sharp) ways.push_back((ways[0] + face.normal).Normalized());
-  const int cap = int(ioModel.faces.size());
-  for (const gp_Vec& out : ways) {
-    if (std::ranges::any_of(sharp, [&](const Equation& face) { return face.normal * out < kLeast; })) continue;
-    Face face(Carrier(new Geom_Plane(from.Translated(out * distance), out), 1));
-    face.bevel = true;
-    face.border = ioModel.vertices[iVertex].old;
-    ioModel.faces.push_back(face);
-    if (const auto cut = FindCutOfAll(ioModel, iVertex, ring, cap)) {
-      InsertCap(ioModel, iVertex, ring, cap, *cut);
-      return true;
-    }
-    ioModel.faces.pop_back();
-  }
-  return false;
+  return std::ranges::any_of(ways, [&](const gp_Vec& out) {
+    return std::ranges::all_of(sharp, [&](const Equation& face) { return face.normal * out >= kLeast; }) &&
+           EndAtPlane(ioModel, iVertex, ring, out, distance);
+  });
 }
 
 }  // namespace

@@ -148,16 +148,41 @@ std::vector<std::vector<int>> FacesAtVertices(const Model& iModel) {
   return at;
 }
 
-// The face that lies beyond both ends of an edge, or -1.
+// The other face of a smooth edge that leads from one of these faces to a vertex, or -1.
+int GoesOnIn(const Model& iModel, int iVertex, const std::array<int, 2>& iFaces) {
+  for (size_t i = 0; i < iModel.edges.size(); i++) {
+    const Edge& edge = iModel.edges[i];
+    if (!edge.alive || !edge.smooth || edge.faces[1] < 0) continue;
+    if (iModel.End(i, false) != iVertex && iModel.End(i, true) != iVertex) continue;
+    for (const int face : iFaces)
+      if (std::ranges::count(edge.faces, face)) return iModel.Across(i, face);
+  }
+  return -1;
+}
+
+// Whether two faces that move together meet farther out than a third one moves.
+bool MeetsBeyond(const Model& iModel, int iEdge, int iFace) {
+  const Edge& edge = iModel.edges[iEdge];
+  const double distance = iModel.faces[iFace].on.distance, tight = kTight * iModel.distance;
+  gp_Pnt place = edge.guide->Value(0.5 * (edge.first + edge.last));
+  return distance != 0 && MovePlace(iModel, iEdge, place) < tight &&
+         (HeightOver(iModel, iFace, place) - distance) * (distance > 0 ? 1 : -1) > tight;
+}
+
+// The face that lies beyond both ends of an edge, or -1. The flank of a slot may go on there in its rounds.
 int FaceAround(const Model& iModel, int iEdge, const std::vector<std::vector<int>>& iAtVertices) {
   std::set<int> around;
+  bool goesOn = false;
   for (bool last : {false, true}) {
-    const std::vector<int>& beside = iAtVertices[iModel.End(iEdge, last)];
+    const int vertex = iModel.End(iEdge, last);
+    std::vector<int> beside = iAtVertices[vertex];
+    if (beside.size() == 4) goesOn |= std::erase(beside, GoesOnIn(iModel, vertex, iModel.edges[iEdge].faces)) > 0;
     if (beside.size() != 3) return -1;
     around.insert(beside.begin(), beside.end());
   }
   for (int side : iModel.edges[iEdge].faces) around.erase(side);
-  return around.size() == 1 ? *around.begin() : -1;
+  if (around.size() != 1 || (goesOn && !MeetsBeyond(iModel, iEdge, *around.begin()))) return -1;
+  return *around.begin();
 }
 
 // Whether an edge misses a third face at its ends, or at one of them, while its own faces still cross between: a bore
