@@ -185,7 +185,8 @@ struct QORDynFilletCorner {
     Balls,   // each goes on until it lies against a third face
     Patch,   // all fillets stop before the vertex, and one smooth patch closes the corner
     InTurn,  // some end there, and the others run over them
-    Points   // nothing: each fillet runs out in the vertex
+    Points,  // nothing: each fillet runs out in the vertex
+    Mitre    // nothing: two fillets end at once, in the sharp line where they meet
   } closure;
   QORListPtrQOREdge first = {};  // of these the fillets are laid before the others, where they leave steps else
 };

@@ -12,6 +12,7 @@
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/Polyhedra.h"
 #include "Support/Replay.h"
 #include "Support/Shapes.h"
 #include "Topology/Objects.h"
@@ -97,7 +98,7 @@ TEST(Partings, EdgesOnThemStaySharp) {
 
 // Two halves of a mould, each with its own draft: the waist between them stays sharp, and the ridges across it are
 // round on both sides, as on each half alone. The slighter the kink, the farther one strip would run on under the
-// other.
+// other. Zone by zone, no other than the corner knows that both end in a mitre there.
 TEST(Partings, TheWaistOfADraftedPartStaysSharp) {
   struct Draft {
     double x, y;  // how far the sides come in over a height of 10
@@ -107,8 +108,8 @@ TEST(Partings, TheWaistOfADraftedPartStaysSharp) {
       {{0.05, 0.05}, {0.5, 0.5}}, {{-0.1, -0.1}, {-0.5, -0.5}}, {{0.2, 0}, {0.4, 0}},
       {{-0.2, 0}, {-0.3, 0}},
   };
-  for (const auto& [above, below] : cases) {
-    SCOPED_TRACE(testing::Message() << above.x << " " << above.y << " " << below.x);
+  const auto check = [](const Draft& above, const Draft& below, bool byZones) {
+    SCOPED_TRACE(testing::Message() << above.x << " " << above.y << " " << below.x << (byZones ? " by zones" : ""));
     OneRun run;
     const auto half = [&](double top, const Draft& in) {
       const std::unique_ptr<QORTopOperator> common(QORPGMCreateDynBoolean(
@@ -126,6 +127,7 @@ TEST(Partings, TheWaistOfADraftedPartStaysSharp) {
     const std::unique_ptr<QORPGMTopAutoFilletParting> parting(
         QORCreateTopAutoFilletCrossParting(Level(0)(&run.factory)));
     fillet->AddPartingElement(parting.get());
+    if (byZones) fillet->ForceAutoFilletV1();
     QORBody* const rounded = run.Result(fillet);
     EXPECT_TRUE(Measures::IsValid(rounded));
     EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
@@ -143,6 +145,38 @@ TEST(Partings, TheWaistOfADraftedPartStaysSharp) {
       const QORMathVector square = out - along * (out * along / along.SquareNorm());
       EXPECT_NEAR(Measures::Distance(rounded, ball + square * (2.5 / square.Norm())), 0.5, 1e-5) << z;
     }
+  };
+  for (const auto& [above, below] : cases)
+    for (const bool byZones : {false, true}) check(above, below, byZones);
+}
+
+// Three ridges lead to a triangular waist, each to a corner of its own: no ball closes what lies between them.
+TEST(Partings, ThreeRidgesEndInMitresAtAWaist) {
+  for (const bool byZones : {false, true}) {
+    SCOPED_TRACE(byZones);
+    OneRun run;
+    std::vector<QORMathPoint> corners;
+    for (const auto& [height, size] : {std::pair{-10., 0.98}, {0., 1.}, {10., 0.99}})
+      for (const auto& [x, y] : {std::pair{-15., -9.}, {15., -9.}, {0., 17.}})
+        corners.emplace_back(size * x, size * y, height);
+    QORBody* const part = Shapes::Polyhedron(&run.factory, corners,
+                                             {{{0, 2, 1}},
+                                              {{6, 7, 8}},
+                                              {{0, 1, 4, 3}},
+                                              {{1, 2, 5, 4}},
+                                              {{2, 0, 3, 5}},
+                                              {{3, 4, 7, 6}},
+                                              {{4, 5, 8, 7}},
+                                              {{5, 3, 6, 8}}});
+    QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, part, 2, 2);
+    const std::unique_ptr<QORPGMTopAutoFilletParting> parting(
+        QORCreateTopAutoFilletCrossParting(Plane({-30, -30, 0}, {60, 0, 0}, {0, 60, 0})(&run.factory)));
+    fillet->AddPartingElement(parting.get());
+    if (byZones) fillet->ForceAutoFilletV1();
+    QORBody* const rounded = run.Result(fillet);
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_EQ(rounded->GetFaces().Size(), 8 + 2 * (6 + 3));  // on each half six strips and three balls
+    EXPECT_EQ(fillet->GetWarning(), nullptr);
   }
 }
 

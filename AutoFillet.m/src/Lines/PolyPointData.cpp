@@ -1,5 +1,7 @@
 #include "Lines/PolyPointData.h"
 
+#include <algorithm>
+
 #include "AutoBase/PolyLine.h"
 #include "AutoBase/Support.h"
 #include "Persistence/PersistentBody.h"
@@ -30,6 +32,11 @@ bool Data::IsCompatibleWith(const QORAutoBasePolyPoint* iOther, QOREdge* (*iEdge
 
 int Data::GetScanType() {
   return _contact.at.status == QORBallContact::NoBall ? QORAutoFilletScan::NonFilletBorders : QORAutoFilletScan::Tracks;
+}
+
+bool LieOnSharpEdge(const QORListPtrQORAutoBasePolyPoint& iPoints) {
+  return std::ranges::any_of(
+      iPoints, [](const QORAutoBasePolyPoint* point) { return Data::Of(point).GetContact().radius == 0; });
 }
 
 static QORAutoBaseUVWContextSet* PlacesOf(const QORBallContact& iContact, int iOrientation) {

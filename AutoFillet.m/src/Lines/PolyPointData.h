@@ -26,6 +26,9 @@ class QORAutoFilletPolyPointData : public QORAutoBasePolyPointData {
   FilletContact _contact;
 };
 
+/// Whether one of them lies on an edge that stays sharp.
+bool LieOnSharpEdge(const QORListPtrQORAutoBasePolyPoint& iPoints);
+
 class QORAutoFilletFrontierNode : public QORAutoBaseFrontierNode {
  public:
   QORAutoFilletFrontierNode(const FilletContact& iContact, int iOrientation);  // of its face in the shell

@@ -31,7 +31,10 @@ void Joiner::SetZones(const QORListPtrQORAutoBaseZone& iZones) {
     if (const QORAutoFilletRequester* const one = QORAutoFilletRequester::Of(zone))
       for (const FilletRequest::Edge& edge : one->GetRequest().edges) asked.insert(edge.name);
   for (QORPersistentEdge* name : _names)
-    if (!asked.count(name)) _strays.push_back(name);
+    if (asked.count(name))
+      _edges.at(name).linker = nullptr;  // where its fillet ends in a mitre, its corner tells
+    else
+      _strays.push_back(name);
 }
 
 void Joiner::Append(QORPersistentEdge* iName, QORPersistentBody* iBody, Group& ioGroup) const {
@@ -66,7 +69,7 @@ Joiner::Group Joiner::ReadGroup(const QORListPtrQORAutoBaseZone& iZones, QORPers
     const FilletRequest& request = one->GetRequest();
     if (!request.ends.empty())
       group.corners.push_back(
-          {EdgesOf(request.ends), EdgesOf(request.first), request.reason, request.vertex, request.closure});
+          {EdgesOf(request.ends), EdgesOf(request.first), request.reason, request.vertices, request.closure});
   }
   std::unordered_set<QORVertex*> corners;
   std::vector<QORPersistentEdge*> strays = _strays;
@@ -104,9 +107,10 @@ QORListPtrQOREdge Joiner::Group::FindFirst(const Corner& iCorner) const {
 std::vector<QORDynFilletCorner> Joiner::ReadCorners(const Group& iGroup, QORPersistentBody* iBody) const {
   std::vector<QORDynFilletCorner> corners;
   for (const Corner& one : iGroup.corners) {
-    if (!one.vertex || !one.closure) continue;
-    QORVertex* const vertex = one.vertex->GetVertexRepresentation(_oracle->GetThreadContext(), iBody);
-    if (vertex) corners.push_back({vertex, *one.closure, iGroup.FindFirst(one)});
+    if (!one.closure) continue;
+    for (QORPersistentVertex* name : one.vertices)
+      if (QORVertex* const vertex = name->GetVertexRepresentation(_oracle->GetThreadContext(), iBody))
+        corners.push_back({vertex, *one.closure, iGroup.FindFirst(one)});
   }
   return corners;
 }

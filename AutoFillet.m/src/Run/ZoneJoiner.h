@@ -23,7 +23,7 @@ class QORAutoFilletZoneJoiner : public QORAutoBaseZoneJoiner {
   struct Corner {
     std::unordered_set<QORPersistentEdge*> edges = {}, first = {};  // of the ribbons that end there; of these
     std::string reason = {};                                        // why some of them may stay sharp
-    QORPersistentVertex* vertex = nullptr;
+    std::vector<QORPersistentVertex*> vertices = {};
     std::optional<QORDynFilletCorner::Closure> closure = {};
   };
   /// What the zones of a trial ask for, on the part as it is now.

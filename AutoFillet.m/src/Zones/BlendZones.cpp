@@ -58,16 +58,13 @@ struct CornerFill : QORAutoBaseFillZoneConstructor {
   }
 };
 
-/// Whether a line goes on from the end of a fillet along edges that stay sharp.
+}  // namespace
+
 bool RunsAlongSharpEdges(const QORAutoBaseSkeletonCartilage& iGap) {
   QORListPtrQORAutoBasePolyPoint points;
   if (iGap.GetExtract()) iGap.GetExtract()->GetPolyPoints(points);
-  return std::ranges::any_of(points, [](const QORAutoBasePolyPoint* point) {
-    return QORAutoFilletPolyPointData::Of(point).GetContact().radius == 0;
-  });
+  return LieOnSharpEdge(points);
 }
-
-}  // namespace
 
 QORListPtrQORAutoBaseZone FindGroupOf(QORAutoBaseZone& iZone) {
   QORListPtrQORAutoBaseZone group;

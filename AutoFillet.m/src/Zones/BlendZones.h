@@ -23,5 +23,8 @@ class QORAutoFilletFillZoneCreator : public QORAutoBaseHardZoneCreator {
                   QORListPtrQORAutoBaseTrack& ioTracks, QORListPtrQORAutoBaseBuildableObject& ioObjects) override;
 };
 
+/// Whether a line goes on from the end of a fillet along edges that stay sharp.
+bool RunsAlongSharpEdges(const QORAutoBaseSkeletonCartilage& iGap);
+
 /// All zones that its links lead to, near and far, itself first: these are sewn as a whole or not at all.
 QORListPtrQORAutoBaseZone FindGroupOf(QORAutoBaseZone& iZone);

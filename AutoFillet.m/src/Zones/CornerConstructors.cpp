@@ -11,6 +11,7 @@
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Lines/PolyPointData.h"
 #include "Lines/SuperEdge.h"
 #include "Operators/FilletContact.h"
 #include "Operators/Intersect.h"
@@ -36,14 +37,22 @@ static constexpr double kSamePlace = 0.01;  // in radii: frontiers that end near
 // ------------------------------------------------------------------ corners
 
 /// The ends of the ribbons round a corner, each once.
-static std::vector<FilletInit*> FindEnds(const QORAutoBaseHardZone& iZone) {
+static std::vector<FilletInit*> FindEnds(const QORAutoBaseHardZone& iZone, bool iOnlyBesideSharpEdges = false) {
   std::vector<FilletInit*> ends;
   if (!iZone.GetHardZoneInit()) return ends;
-  for (const Pair& pair : iZone.GetHardZoneInit()->GetInitPairs())
+  for (const Pair& pair : iZone.GetHardZoneInit()->GetInitPairs()) {
+    QORListPtrQORAutoBasePolyPoint points;
+    if (const auto* const along = pair.between->GetAsPolyLineExtractTrack()) along->GetPolyPoints(points);
+    if (iOnlyBesideSharpEdges && !LieOnSharpEdge(points)) continue;
     for (QORAutoBaseLinearZoneInit* one : {pair.first, pair.second})
       if (FilletInit* const end = one->GetAsBitangentLinearZoneInit(); end && !std::ranges::count(ends, end))
         ends.push_back(end);
+  }
   return ends;
+}
+
+static QORPersistentVertex* NameOf(QORTopOracle* iOracle, QORVertex* iVertex) {
+  return QORPersistentVertex::GetUniquePersistentVertexFromQORVertex(iOracle->GetPersistentCellFactory(), iVertex);
 }
 
 void QORAutoFilletCornerConstructor::DeclareExpectations() {
@@ -59,7 +68,7 @@ void QORAutoFilletCornerConstructor::ConstructBuildableObject(QORAutoBaseConstru
     request.ends.push_back(end->GetLinearZone());
     if (!end->ReachesCorner()) request.reason = "its ball has no room where fillets meet";
   }
-  request.vertex = FindCommonVertex();
+  if (QORPersistentVertex* const vertex = FindCommonVertex()) request.vertices = {vertex};
   Prepare(request) ? SetBuilt() : SetFailure();
 }
 
@@ -71,8 +80,7 @@ QORPersistentVertex* QORAutoFilletCornerConstructor::FindCommonVertex() const {
     if (common && vertex != common) return nullptr;
     common = vertex;
   }
-  if (!common) return nullptr;
-  return QORPersistentVertex::GetUniquePersistentVertexFromQORVertex(GetOracle()->GetPersistentCellFactory(), common);
+  return common ? NameOf(GetOracle(), common) : nullptr;
 }
 
 bool QORAutoFilletCornerConstructor::Prepare(FilletRequest& ioRequest) {
@@ -119,7 +127,7 @@ Constructor* QORAutoFilletMultiConvexityCornerZoneConstructor::CreateUnleashedCo
 }
 
 bool QORAutoFilletTurningBackZoneConstructor::Prepare(FilletRequest& ioRequest) {
-  if (!ioRequest.vertex) return false;
+  if (ioRequest.vertices.empty()) return false;
   ioRequest.closure = QORDynFilletCorner::Points;
   ioRequest.first.push_back(static_cast<QORAutoFilletTurningBackZone*>(GetZone())->GetLinearZone(-1));
   return true;
@@ -134,7 +142,11 @@ bool QORAutoFilletPointedHardZoneConstructor::Prepare(FilletRequest& ioRequest) 
 }
 
 bool QORAutoBaseDegeneratedHardZoneConstructor::Prepare(FilletRequest& ioRequest) {
-  ioRequest.reason.clear();
+  ioRequest.closure = QORDynFilletCorner::Mitre;
+  ioRequest.vertices.clear();
+  for (const FilletInit* end : FindEnds(*GetZone(), true))
+    ioRequest.vertices.push_back(NameOf(GetOracle(), end->GetBitangentZone()->GetSuperEdge().GetEnd(end->GetSide())));
+  if (ioRequest.vertices.empty()) ioRequest.reason.clear();  // the ribbons have met before
   return true;
 }
 

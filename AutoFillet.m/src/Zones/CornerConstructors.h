@@ -86,7 +86,8 @@ class QORAutoFilletPointedHardZoneConstructor : public QORAutoFilletCornerConstr
   const char* GetDegradeText() const override { return "[!!] Degrade pointed hard zone in fill"; }
 };
 
-/// At the end of a wall whose top has a fillet of its own: the ribbons along the wall have met in it.
+/// Edges stay sharp between the ribbons: where two of these lead to one vertex, they end in a mitre. At the end of a
+/// wall whose top has a fillet of its own there is none, for the ribbons along the wall have met in that fillet.
 class QORAutoBaseDegeneratedHardZoneConstructor : public QORAutoFilletCornerConstructor {
   QORVUXDeclareMetaClass(QORAutoBaseDegeneratedHardZoneConstructor);
 

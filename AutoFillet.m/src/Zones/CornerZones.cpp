@@ -19,8 +19,12 @@ QORAutoFilletHardZone::QORAutoFilletHardZone(QORTopOracle* iOracle) : QORAutoBas
   SetSewWithoutShell(true);
 }
 void QORAutoFilletHardZone::CreateConstructor() {
-  SetConstructor(_pointed ? new QORAutoFilletPointedHardZoneConstructor(this)
-                          : new QORAutoFilletCornerConstructor(this));
+  if (_pointed)
+    SetConstructor(new QORAutoFilletPointedHardZoneConstructor(this));
+  else if (_besideSharpEdges)
+    SetConstructor(new QORAutoBaseDegeneratedHardZoneConstructor(this));
+  else
+    SetConstructor(new QORAutoFilletCornerConstructor(this));
 }
 void QORAutoFilletTritangentZone::CreateSphericalZoneConstructor() {
   SetConstructor(new QORAutoFilletSphericalZoneConstructor(this));

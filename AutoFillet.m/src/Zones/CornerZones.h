@@ -6,8 +6,10 @@
 //   a ridge that goes on as a notch   turning back: each runs out in a point, the notch first
 //   all fade out                      pointed: each runs out in a point, and nothing is left to be closed
 //   two that both come back there     twisted, on a ring with a ridge along it and one round it: a patch
-//   at the end of a wall whose top    degenerated: the ribbons along the wall have met in that fillet. The kernel ends
-//   has a fillet of its own           them as in any other run
+//   edges between them stay sharp,    degenerated: two that lead to one vertex end in a mitre there, without a surface
+//   as on a parting                   between them
+//   at the end of a wall whose top    degenerated, too: the ribbons along the wall have met in that fillet. The kernel
+//   has a fillet of its own           ends them as in any other run
 //   any others                        balls where all are alike and those of neighbours meet, else a patch
 
 #include "AutoBase/HardZone.h"
@@ -26,10 +28,11 @@ class QORAutoFilletHardZone : public QORAutoBaseHardZone, public QORAutoFilletRe
   bool IsPointed() const { return _pointed; }
   void SetPointed(bool iOn) { _pointed = iOn; }
   bool IsFilled() const { return _filled; }
-  void SetFilled(bool iOn) { _filled = iOn; }  // by a patch, though balls may meet there
+  void SetFilled(bool iOn) { _filled = iOn; }               // by a patch, though balls may meet there
+  void SetBesideSharpEdges() { _besideSharpEdges = true; }  // these stay between its ribbons
 
  private:
-  bool _pointed = false, _filled = false;
+  bool _pointed = false, _filled = false, _besideSharpEdges = false;
 };
 
 class QORAutoFilletTritangentZone : public QORAutoFilletHardZone {

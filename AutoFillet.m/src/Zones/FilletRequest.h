@@ -24,7 +24,7 @@ struct FilletRequest {
   std::vector<QORAutoBaseZone*> ends = {};                  // the ribbons that end there
   std::vector<QORAutoBaseZone*> first = {};                 // of these, the ones that the others run over
   std::string reason = {};                                  // why edges may stay sharp there
-  QORPersistentVertex* vertex = nullptr;                    // to which all of them lead; null: they lead to several
+  std::vector<QORPersistentVertex*> vertices = {};          // that are closed so: where all meet, or two at a time
   std::optional<QORDynFilletCorner::Closure> closure = {};  // none: the kernel finds one
 };
 

@@ -16,6 +16,7 @@
 QORVUXImplementMetaClass(QORAutoFilletHardZoneCreator, QORAutoBaseHardZoneCreator);
 QORVUXImplementMetaClass(QORAutoFilletTritangentZoneCreator, QORAutoFilletHardZoneCreator);
 QORVUXImplementMetaClass(QORAutoFilletMultiConvexCornerZoneCreator, QORAutoFilletHardZoneCreator);
+QORVUXImplementMetaClass(QORAutoFilletMitreZoneCreator, QORAutoFilletHardZoneCreator);
 QORVUXImplementMetaClass(QORAutoFilletTurningBackZoneCreator, QORAutoFilletHardZoneCreator);
 QORVUXImplementMetaClass(QORAutoFilletPointedHardZoneCreator, QORAutoFilletHardZoneCreator);
 QORVUXImplementMetaClass(QORAutoFilletTwistedHardZoneCreator, QORAutoFilletHardZoneCreator);
@@ -130,6 +131,17 @@ void QORAutoFilletMultiConvexCornerZoneCreator::OnZoneCreated(Element* iElement,
 }
 
 // ------------------------------------------------------------------ special corners
+
+bool QORAutoFilletMitreZoneCreator::IsApplicable(Element* iElement) {
+  return HardZoneCreator::IsApplicable(iElement) &&
+         std::ranges::any_of(iElement->GetAsJoint()->GetCartilages(),
+                             [](const Cartilage* one) { return RunsAlongSharpEdges(*one); });
+}
+QORAutoFilletHardZone* QORAutoFilletMitreZoneCreator::NewHardZone(Element* iElement) {
+  QORAutoFilletHardZone* const zone = HardZoneCreator::NewHardZone(iElement);
+  zone->SetBesideSharpEdges();
+  return zone;
+}
 
 bool QORAutoFilletTurningBackZoneCreator::IsTurningBackJoint(const Joint& iJoint) const {
   const QORListPtrQORAutoBaseSkeletonCartilage& ring = iJoint.GetCartilages();
@@ -281,6 +293,7 @@ QORAutoFilletZoneCreatorRegistry::QORAutoFilletZoneCreatorRegistry(
   // The first one that applies to an element takes it.
   AddCreator(_bitangent);
   AddCreator(_trimRibbon);
+  AddCreator(new QORAutoFilletMitreZoneCreator(iOracle, iInstanciator));  // three beside sharp edges are no corner
   AddCreator(new QORAutoFilletMultiConvexCornerZoneCreator(iOracle, iInstanciator));
   AddCreator(_linear);
   AddCreator(new QORAutoFilletTwistedHardZoneCreator(iOracle, iInstanciator));  // it needs its ribbons

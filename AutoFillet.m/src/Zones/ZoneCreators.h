@@ -72,6 +72,18 @@ class QORAutoFilletTurningBackZoneCreator : public QORAutoFilletHardZoneCreator 
   bool IsTurningBackJoint(const QORAutoBaseSkeletonJoint& iJoint) const;
 };
 
+/// Ribbons between which edges stay sharp, as on a parting.
+class QORAutoFilletMitreZoneCreator : public QORAutoFilletHardZoneCreator {
+  QORVUXDeclareMetaClass(QORAutoFilletMitreZoneCreator);
+
+ public:
+  using QORAutoFilletHardZoneCreator::QORAutoFilletHardZoneCreator;
+  bool IsApplicable(QORAutoBaseSkeletonElement* iElement) override;
+
+ protected:
+  QORAutoFilletHardZone* NewHardZone(QORAutoBaseSkeletonElement* iElement) override;
+};
+
 /// Ribbons all of which fade out.
 class QORAutoFilletPointedHardZoneCreator : public QORAutoFilletHardZoneCreator {
   QORVUXDeclareMetaClass(QORAutoFilletPointedHardZoneCreator);

@@ -171,7 +171,8 @@ int QORDynAdvancedFillet::FindGround() {
 static std::vector<QORFilletClosure> FindClosures(QORShapeRun& run, const std::vector<QORDynFilletCorner>& corners) {
   using Corner = QORDynFilletCorner;
   static_assert(int(Corner::Balls) == QORFilletClosure::Balls && int(Corner::Patch) == QORFilletClosure::Patch &&
-                int(Corner::InTurn) == QORFilletClosure::InTurn && int(Corner::Points) == QORFilletClosure::Points);
+                int(Corner::InTurn) == QORFilletClosure::InTurn && int(Corner::Points) == QORFilletClosure::Points &&
+                int(Corner::Mitre) == QORFilletClosure::Mitre);
   std::vector<QORFilletClosure> closures;
   for (const Corner& one : corners)
     closures.push_back({TopoDS::Vertex(run.GetShape(QORVUXCheck(one.vertex))), QORFilletClosure::Kind(one.closure),

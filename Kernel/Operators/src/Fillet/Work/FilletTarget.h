@@ -38,7 +38,8 @@ struct QORFilletClosure {
     Balls,   // by the balls themselves, where they fit
     Patch,   // by a patch alone
     InTurn,  // some end there, and the others run over them
-    Points   // not at all: each strip runs out in the vertex
+    Points,  // not at all: each strip runs out in the vertex
+    Mitre    // not at all: two strips end at once, in the sharp line where they meet
   } kind;
   QORShapes first = {};  // edges whose strips are laid before the others
 };

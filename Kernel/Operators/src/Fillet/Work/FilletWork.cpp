@@ -194,6 +194,12 @@ void Work::SetClosures(const std::vector<QORFilletClosure>& iClosures) {
   for (const QORFilletClosure& one : iClosures) {
     _closures.Change().Bind(one.vertex, one.kind);
     if (one.kind == QORFilletClosure::Patch) _toldPatches.Change().Add(one.vertex);
+    const auto meets = [&](const Target& target) {
+      return StartOf(target.now).IsSame(one.vertex) != EndOf(target.now).IsSame(one.vertex);
+    };
+    // With a third one, no line is common to all.
+    if (one.kind == QORFilletClosure::Mitre && std::ranges::count_if(_targets, meets) == 2)
+      _crossings.push_back(BRep_Tool::Pnt(one.vertex));
     for (const TopoDS_Shape& edge : one.first)
       if (const int target = Find(edge); target >= 0) _targets[size_t(target)].mayGoFirst = true;
   }

@@ -161,7 +161,7 @@ class Work {
   Ledger& GetLedger() const { return _memory->ledger; }
 
   bool HasCrossings() const { return !_crossings.empty(); }
-  bool Crosses(const TopoDS_Vertex& iVertex) const;  // fillets go on across a parting there
+  bool Crosses(const TopoDS_Vertex& iVertex) const;  // two fillets meet there in a mitre, as across a parting
 
   void SetClosures(const std::vector<QORFilletClosure>& iClosures);
   /// Of a corner, as the caller has told it. None: he has not.
@@ -200,7 +200,7 @@ class Work {
   Common<TopTools_MapOfShape> _given;                // vertices that were there when all began
   Common<TopTools_MapOfShape> _kept;                 // borders of cells that are to stay
   std::vector<std::pair<TopoDS_Edge, int>> _rests;   // of edges that runs have entered, with their targets
-  std::vector<gp_Pnt> _crossings;                    // of partings
+  std::vector<gp_Pnt> _crossings;                    // of partings, and other mitres that are told
   Common<TopTools_DataMapOfShapeInteger> _closures;  // told by the caller, by vertex
   Common<TopTools_IndexedMapOfShape> _toldPatches;
   std::vector<QORShapeFault> _missed;
