@@ -870,6 +870,17 @@ TEST(Offset, SheetsThatBendTooTightlySayWhySoon) {
   EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 5);
 }
 
+// Flat but for a bulge in the middle, whose top has a radius of 0.75.
+TEST(Offset, AFoldInASmallPartOfASheetIsNoResult) {
+  QORGeoFactory factory;
+  QORBody* const sheet = Shapes::Copy(&factory, Shapes::FaceAt(Shapes::BulgedBlock(&factory, 1), {2, 2, 0}));
+  for (const double way : {-0.7, -2.}) {
+    QORThickPlus offset(QORTopData(), sheet, way);
+    const auto error = QORTry([&] { offset.Run(); });
+    EXPECT_EQ(bool(error), way == -2) << way;
+  }
+}
+
 // An angle of legs 30 x 5 without the inner face of one leg. The sides of the opening run round it: each new cell comes
 // from the part of the border beside it, and no farther away than the corner of a layer of 1.
 TEST(Offset, SidesComeFromTheBorderBesideThem) {

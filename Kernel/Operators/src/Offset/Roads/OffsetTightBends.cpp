@@ -8,12 +8,13 @@
 #include <cmath>
 
 #include "Maths/Exactness.h"
+#include "Maths/Tolerance.h"
 
 namespace offsets {
 
 namespace {
 
-// Whether a move leads past the centre of curvature at some place of the face.
+// Whether a move leads past the centre of curvature at some place of the face, and turns more back than is nothing.
 bool FoldsBy(const TopoDS_Face& iFace, double iWay, const Handle(IntTools_Context) & iContext) {
   constexpr int kPlaces = 12;
   const double way = iFace.Orientation() == TopAbs_REVERSED ? -iWay : iWay;
@@ -24,9 +25,10 @@ bool FoldsBy(const TopoDS_Face& iFace, double iWay, const Handle(IntTools_Contex
     const gp_Pnt2d place(std::lerp(u0, u1, (i % kPlaces + 0.5) / kPlaces),
                          std::lerp(v0, v1, (i / kPlaces + 0.5) / kPlaces));
     bend.SetParameters(place.X(), place.Y());
-    if (bend.IsCurvatureDefined() && std::max(bend.MinCurvature() * way, bend.MaxCurvature() * way) > 1 &&
-        iContext->IsPointInFace(iFace, place))
-      return true;
+    if (!bend.IsCurvatureDefined()) continue;
+    const double turned = std::max(bend.MinCurvature() * way, bend.MaxCurvature() * way) - 1;
+    const double around = std::min(bend.D1U().Magnitude() * (u1 - u0), bend.D1V().Magnitude() * (v1 - v0)) / kPlaces;
+    if (turned * around > QORResolution && iContext->IsPointInFace(iFace, place)) return true;
   }
   return false;
 }
