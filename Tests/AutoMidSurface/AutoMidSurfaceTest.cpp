@@ -973,19 +973,27 @@ TEST(AutoMidSurface, CanBeRatedByItsFaces) {
 }
 
 // Half a ring, as a lens all along. A face beside its rim is so narrow that it has no place which sees the wall: once
-// the file was written and read again, the order of the faces had no end for it.
-TEST(AutoMidSurface, EndsWhereANarrowFaceSeesNothing) {
+// the file was written and read again, the order of the faces had no end for it. Its middle reaches no skin at that
+// rim, and went on to one far away there, where noise in the triangles had it.
+TEST(AutoMidSurface, IsTheSameWhereAPartWithANarrowFaceIsReadAgain) {
   bool isThere = false;
   for (const std::string& path : Parts::List()) {
     if (path.find("127460") == std::string::npos) continue;
     isThere = true;
     OneRun run;
-    QORBody* const part = Parts::ReadAgain(&run.factory, Parts::Read(&run.factory, path));
-    const std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(&run.factory, run.data, part));
-    middle->SetAutoMaxThickness(1);
-    middle->Run();
-    EXPECT_EQ(middle->GetStatus(), 0);
-    EXPECT_EQ(middle->GetResult()->GetNbDomains(), 1);
+    QORBody* const part = Parts::Read(&run.factory, path);
+    double area = 0;
+    for (QORBody* const told : {part, Parts::ReadAgain(&run.factory, part)}) {
+      const std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(&run.factory, run.data, told));
+      middle->SetAutoMaxThickness(1);
+      middle->Run();
+      EXPECT_EQ(middle->GetStatus(), 0);
+      EXPECT_EQ(middle->GetResult()->GetNbDomains(), 1);
+      if (area > 0) {
+        EXPECT_NEAR(Measures::Area(middle->GetResult()), area, 1e-3 * area);
+      }
+      area = Measures::Area(middle->GetResult());
+    }
   }
   if (!isThere) GTEST_SKIP() << "the part is not here";
 }

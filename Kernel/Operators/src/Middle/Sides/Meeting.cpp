@@ -14,6 +14,7 @@ namespace {
 constexpr double kSameMiddle = 0.9998, kSame = 0.9986;
 constexpr double kFlattest = 2e-3;  // crossings of lower angles are left to the other surfaces
 constexpr int kMostSteps = 20;
+constexpr int kMostHalvings = 5;  // of a step that leads farther off
 
 /// The surfaces that differ in direction there, by position.
 std::vector<size_t> Independent(const gp_XYZ& iPlace, std::vector<On>& ioOn, bool iIsOne) {
@@ -40,7 +41,7 @@ bool Meet(gp_XYZ& ioPlace, std::vector<On>& ioOn, const MeetingLimits& iLimits) 
   const int count = int(chosen.size()), rows = count + (iLimits.across ? 1 : 0);
   Eigen::Matrix<double, Eigen::Dynamic, 3> normals(rows, 3);
   Eigen::VectorXd ways(rows);
-  for (int step = 0; step < kMostSteps; step++) {
+  const auto look = [&] {  // how far off the place is
     for (int k = 0; k < count; k++) {
       gp_XYZ normal;
       On& on = ioOn[chosen[k]];
@@ -51,12 +52,24 @@ bool Meet(gp_XYZ& ioPlace, std::vector<On>& ioOn, const MeetingLimits& iLimits) 
       normals.row(count) << iLimits.across->X(), iLimits.across->Y(), iLimits.across->Z();
       ways[count] = -iLimits.across->Dot(ioPlace - start);
     }
+    return ways.norm();
+  };
+  double off = look();
+  for (int step = 0; step < kMostSteps; step++) {
     Eigen::JacobiSVD<Eigen::MatrixXd> solver(normals, Eigen::ComputeThinU | Eigen::ComputeThinV);
     solver.setThreshold(kFlattest);
-    const Eigen::Vector3d move = solver.solve(ways);
-    ioPlace += gp_XYZ(move[0], move[1], move[2]);
-    if (!((ioPlace - start).Modulus() <= iLimits.reach)) return false;
-    if (move.norm() < QORNoLength) break;
+    const Eigen::Vector3d solved = solver.solve(ways);
+    gp_XYZ move(solved[0], solved[1], solved[2]);
+    const gp_XYZ before = ioPlace;
+    const double last = off;
+    // Where surfaces do not cross, whole steps would wander about, and chance upon a place far away.
+    for (int i = 0; i <= kMostHalvings; i++, move /= 2) {
+      ioPlace = before + move;
+      if (!((ioPlace - start).Modulus() <= iLimits.reach)) return false;
+      off = look();
+      if (off <= std::max(last, iLimits.gap)) break;
+    }
+    if (move.Modulus() < QORNoLength) break;
   }
   return std::all_of(ioOn.begin(), ioOn.end(), [&](On& on) {
     gp_XYZ normal;
