@@ -762,6 +762,17 @@ TEST(Offset, CornersThatStayOpenAreNamedFirst) {
   for (QORVUXDiagnosis* diagnosis : diagnoses) diagnosis->Release();
 }
 
+// The bore hardly reaches the edge, which moves far past it: its wall is lost, and all others meet where they should not.
+// The edge ended at both sides of the bore.
+TEST(Offset, CornersThatCloseWronglyAreNamed) {
+  QORGeoFactory factory;
+  const auto corner = CornerAtFault(BlockWithBoreAcrossItsEdge(&factory, 3.7), -2);
+  ASSERT_TRUE(corner);
+  EXPECT_NEAR((*corner)[0], 40, 1e-6);
+  EXPECT_NEAR(std::abs((*corner)[1] - 15), std::sqrt(16 - 3.7 * 3.7), 1e-6);
+  EXPECT_NEAR((*corner)[2], 20, 1e-6);
+}
+
 // The tube grows beyond the axis of the torus. What is left of the layer then must not be the torus itself.
 TEST(Thickening, ClosedSkinNeverLosesItsOuterSide) {
   QORGeoFactory factory;

@@ -6,6 +6,7 @@
 #include "Offset/Roads/OffsetClosed.h"
 #include "Offset/Roads/OffsetRoads.h"
 #include "Offset/Surface/OffsetPrint.h"
+#include "Support/Measures.h"
 #include "Topology/OcctBridge.h"
 
 static QORBody* OffsetBy(offsets::Road iRoad, QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
@@ -32,6 +33,14 @@ QORBody* FoldedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards)
 }
 QORBody* StagedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards) {
   return OffsetBy(offsets::MoveInStages, iFactory, iSolid, iInwards);
+}
+
+std::optional<QORMathPoint> CornerAtFault(QORBody* iSolid, double iInwards) {
+  const auto distance = [&](const TopoDS_Face&) { return -iInwards; };
+  const offsets::Part part{offsets::Part::Solid, QOROcctBridge::ToOcct(iSolid), distance, {}, 0};
+  for (const QORShapeFault& fault : offsets::Follow(part, offsets::MoveAndTrim, Message_ProgressRange()).faults)
+    if (fault.reason == offsets::kOpenCorner) return Measures::Middle(fault.cells[0]);
+  return {};
 }
 
 QORBody* LayerBetween(QORGeoFactory* iFactory, QORBody* iLarger, QORBody* iSmaller) {

@@ -1,5 +1,6 @@
 #pragma once
 #include <array>
+#include <optional>
 #include <vector>
 
 #include "Support/Shapes.h"
@@ -22,6 +23,9 @@ QORBody* FoldedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards)
 
 /// The same by half of the way, and then by the rest.
 QORBody* StagedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards);
+
+/// The corner that is named where a solid with trimmed faces is refused.
+std::optional<QORMathPoint> CornerAtFault(QORBody* iSolid, double iInwards);
 
 /// What lies between two solids of which one should lie in the other. Null when it does not.
 QORBody* LayerBetween(QORGeoFactory* iFactory, QORBody* iLarger, QORBody* iSmaller);

@@ -32,4 +32,8 @@ std::set<int> GetTricky(const Model& iModel, double iLoose,
 /// they do not close. Null where they meet in all old corners.
 TopoDS_Shape FindOpenCorner(const Model& iModel, const std::set<int>& iFaces);
 
+/// The same where the result closes and is wrong all the same. Of the old corners of these faces it is that at which all
+/// that ended there misses each other most after the move, else that at which an edge has turned round.
+TopoDS_Shape FindLostCorner(const Model& iModel, const std::set<int>& iFaces);
+
 }  // namespace offsets

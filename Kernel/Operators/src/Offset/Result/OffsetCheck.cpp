@@ -487,14 +487,14 @@ Fault CheckDistances(const Built& iBuilt, const Model& iModel, const Source& iSo
     const bool lower = iModel.faces[rank].lower;
     const Source::Miss miss = iSource.GetMiss(point, lower, own);
     if (miss.beyondBorder && fault.missed.empty()) {
-      fault.reason = "The offset reaches beyond the border of the shape";
+      fault.reason = kBeyondBorder;
       fault.faces.insert(rank);
     }
     for (const TopoDS_Shape& missed : miss.tooNear) {
       const std::set<int> ranks = RanksOf(iModel, missed);
       if (std::ranges::any_of(ranks, [&](const int i) { return miss.distance > iModel.faces[i].on.GetLeast(); }))
         continue;
-      fault.reason = "The offset comes too near to the shape";
+      fault.reason = kTooNear;
       fault.faces.insert(rank);
       if (iModel.faces[rank].bevel) fault.faces.merge(iModel.GetNeighbours({rank}));  // the caller knows only these
       for (const int i : ranks)
@@ -558,7 +558,7 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
   const TopTools_MapOfShape left = FacesLeft(iBuilt, iModel);
   Fault fault;
   for (const TopoDS_Shape& face : iSource.GetMisfilledBy(iBuilt.shape, isAsForetold ? left : TopTools_MapOfShape())) {
-    fault.reason = "The offset has a wrong volume";
+    fault.reason = kWrongVolume;
     fault.faces.merge(RanksOf(iModel, face));
   }
   TopTools_MapOfShape whole = left;
@@ -566,7 +566,7 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
     if (!iModel.faces[rank].old.IsNull()) whole.Remove(iModel.faces[rank].old);
   constexpr int kPlaces = 4;
   for (const TopoDS_Shape& face : iSource.GetLostBy(iBuilt.shape, whole, kCrumb, kPlaces)) {
-    fault.reason = "The offset has a wrong volume";
+    fault.reason = kWrongVolume;
     fault.faces.merge(RanksOf(iModel, face));
   }
   if (!fault.reason.empty()) return fault;
@@ -574,7 +574,7 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
   for (auto& [shape, origins] : iBuilt.cells)
     if (shape.ShapeType() == TopAbs_FACE && MovedFace(iModel, origins) >= 0) moved.push_back(shape);
   for (const TopoDS_Shape& face : iSource.GetCrowdedBy(moved, left)) {
-    fault.reason = "The offset comes too near to the shape";
+    fault.reason = kTooNear;
     fault.faces.merge(RanksOf(iModel, face));
   }
   return fault;

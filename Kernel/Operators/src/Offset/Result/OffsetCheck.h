@@ -79,6 +79,10 @@ constexpr double kCrumb = 0.1;
 /// Why a result is unsound whose faces meet where they share no edge.
 constexpr char kCrossing[] = "The offset faces cross here";
 
+/// Why one is that closes somewhere else than it should.
+constexpr char kWrongVolume[] = "The offset has a wrong volume", kTooNear[] = "The offset comes too near to the shape",
+               kBeyondBorder[] = "The offset reaches beyond the border of the shape";
+
 /// Why one is that does not close.
 constexpr char kMisfit[] = "The offset faces do not fit together", kApart[] = "The offset faces miss each other";
 

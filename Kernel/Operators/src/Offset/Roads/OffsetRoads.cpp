@@ -353,10 +353,13 @@ QORShapeOutcome Failure(const Model& iModel, const Fault& iFault) {
   QORShapeFault fault{{}, iFault.reason};
   for (int face : iFault.faces)
     if (!iModel.faces[face].old.IsNull()) fault.cells.push_back(iModel.faces[face].old);
-  const char* const open[] = {kMisfit, kApart, kNotBuilt, kNotClosed};
-  if (std::ranges::find(open, iFault.reason, [](const char* one) { return std::string(one); }) != std::end(open))
-    if (const TopoDS_Shape corner = FindOpenCorner(iModel, iFault.faces); !corner.IsNull())
-      return {{}, {}, {fault, {{corner}, kOpenCorner}}};
+  const auto isOneOf = [&](const std::initializer_list<const char*>& reasons) {
+    return std::ranges::any_of(reasons, [&](const char* one) { return iFault.reason == one; });
+  };
+  TopoDS_Shape corner;
+  if (isOneOf({kMisfit, kApart, kNotBuilt, kNotClosed})) corner = FindOpenCorner(iModel, iFault.faces);
+  if (isOneOf({kWrongVolume, kTooNear, kBeyondBorder})) corner = FindLostCorner(iModel, iFault.faces);
+  if (!corner.IsNull()) return {{}, {}, {fault, {{corner}, kOpenCorner}}};
   return {{}, {}, {fault}};
 }
 

@@ -147,7 +147,7 @@ QORShapeOutcome FollowInStages(const Part& iPart, const Message_ProgressRange& i
     left = way == left ? 0 : left - way;
   }
   whole.history.kind = QORShapeHistory::Moves;
-  if (!IsRight(iPart, whole.shape, ways.GetFarthest())) return {{}, {}, {{{}, "The offset has a wrong volume"}}};
+  if (!IsRight(iPart, whole.shape, ways.GetFarthest())) return {{}, {}, {{{}, kWrongVolume}}};
   return whole;
 }
 
