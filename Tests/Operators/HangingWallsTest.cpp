@@ -427,6 +427,41 @@ TEST(HangingWalls, AWedgeReachesOverAllThatLeansAwayBesideIt) {
   EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), volume, 1e-3);
 }
 
+/// The upper border of a wall lies at 10, and rises to 10.5 at one end. Hung from there all of it would move by 0.026.
+TEST(HangingWalls, AWedgeKeepsALongBorderBesideASmallTip) {
+  QORGeoFactory factory;
+  QORBody* const part = Shapes::Bar(
+      &factory, {{0, 0, 0}, {100, 0, 0}, {100, 0, 10.5}, {99.5, 0, 10.5}, {99, 0, 10}, {0, 0, 10}}, {0, 20, 0});
+  QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{50, 0, 5}}), {0, 0, 1}, 3, true);
+  hanging.SetBudget(0);  // for ribbons
+  hanging.Run();
+  ASSERT_TRUE(hanging.GetResult());
+  EXPECT_EQ(hanging.GetLeft().size(), 0u);
+  EXPECT_TRUE(Measures::IsValid(hanging.GetResult()));
+  const double added = 100 * 10 * 10 * std::tan(3 * QORPI / 180) / 2;
+  EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), added, 1e-3);
+}
+
+/// Two sides of a block end at 10, and the corner between them, rounded by 5, goes on to 12: it leans from there, and
+/// stands out from both sides by 2 tan 3° = 0.105.
+TEST(HangingWalls, WedgesBesideAHigherCornerKeepTheirBorders) {
+  QORGeoFactory factory;
+  QORBody* part = Rounded(&factory, Shapes::Box(&factory, 60, 40, 12), {0, 0, 6}, 5);
+  part = Shapes::Combined(&factory, 3, part, Shapes::Box(&factory, 55, 40, 2, {5, 0, 10}));
+  part = Shapes::Combined(&factory, 3, part, Shapes::Box(&factory, 5, 35, 2, {0, 5, 10}));
+  const double aside = 5 - 5 * std::sqrt(.5);
+  QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{30, 0, 5}, {0, 20, 5}, {aside, aside, 5}}),
+                          {0, 0, 1}, 3, true);
+  hanging.SetBudget(0);  // for ribbons
+  hanging.Run();
+  ASSERT_TRUE(hanging.GetResult());
+  EXPECT_EQ(hanging.GetLeft().size(), 0u);
+  EXPECT_TRUE(Measures::IsValid(hanging.GetResult()));
+  const double slope = std::tan(3 * QORPI / 180), sides = (55 + 35) * 10 * 10 * slope / 2;
+  const double corner = QORPI / 4 * (2 * 5 * 12 * 12 * slope / 2 + 12 * 12 * 12 * slope * slope / 3);
+  EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), sides + corner, 1e-3);
+}
+
 /// The end of a lying rod hangs from the upper half of its rim, wherever the edges of that begin.
 TEST(HangingWalls, ASketchOfAWedgeOnARoundEndShowsHalfOfItsRim) {
   for (const QORMathDirection& pulling : {QORMathDirection(1, 0, 0), QORMathDirection(0, 1, 0)}) {

@@ -93,6 +93,7 @@ class Plan {
       for (const auto& [face, start] : starts) {
         if (!isOf(left, walls.FaceAt(face))) continue;
         left.start.neutral = std::max(left.start.neutral, start.neutral);
+        left.start.hasTips |= start.hasTips;
         if (start.out > left.start.out) left.start.out = start.out, left.start.above = start.above;
       }
       if (left.area < kSmall * area) continue;  // these come last, unasked

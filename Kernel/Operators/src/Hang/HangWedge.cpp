@@ -94,7 +94,8 @@ class Wedge {
     for (const TopoDS_Shape& edge : cutting::CellsOf(_face, TopAbs_EDGE))
       BRepBndLib::AddOptimal(edge.Moved(TopLoc_Location(upright)), box, false, false);
     box.SetGap(0);
-    _neutral = std::max(iStart.neutral, box.CornerMax().Z()), _low = box.CornerMin().Z();
+    _neutral = iStart.hasTips ? iStart.neutral : std::max(iStart.neutral, box.CornerMax().Z()),
+    _low = box.CornerMin().Z();
     _size = box.CornerMin().Distance(box.CornerMax());
     if (IsRound()) {
       const bool isCone = _on.GetType() == GeomAbs_Cone;
@@ -559,10 +560,89 @@ bool TakesWedge(const TopoDS_Shape& iWall, const Pull& iPull) {
          normal * gp_Vec(iPull.direction) < kEnough * std::sin(iPull.angle);
 }
 
+namespace {
+
+using Members = std::vector<const Wall*>;  // of a chain
+
+/// The height at which most of the border lies from which they hang.
+std::optional<double> FindLongLine(const Walls& iWalls, const Members& iMembers) {
+  std::vector<std::pair<double, double>> lines;  // heights and lengths
+  double all = 0;
+  for (const Wall* const wall : iMembers)
+    for (const Border& border : wall->borders) {
+      if (!border.IsNeutral() || iWalls.Moves(border.beyond)) continue;
+      const double length = cutting::LengthOf(border.edge);
+      all += length;
+      if (border.high - border.low > QORResolution) continue;
+      const auto same = std::ranges::find_if(
+          lines, [&](const auto& line) { return std::abs(line.first - border.high) < QORResolution; });
+      if (same == lines.end())
+        lines.push_back({border.high, length});
+      else
+        same->second += length;
+    }
+  for (const auto& [height, length] : lines)
+    if (length > all / 2) return height;
+  return {};
+}
+
+/// How much of a wall lies above a height at most: a line over a straight one holds no more than half a disc.
+double MostAbove(const Wall& iWall, double iHeight) {
+  double length = 0;
+  for (const Border& border : iWall.borders)
+    if (border.high > iHeight + QORResolution)
+      length += cutting::LengthOf(border.edge) *
+                std::min(1., (border.high - iHeight) / std::max(border.high - border.low, QORResolution));
+  return length * length / (2 * QORPI);
+}
+
+/// Walls that go smoothly into each other may end at several heights. Turned about the highest one a long border would
+/// leave its place for a short piece: it stays, and so does what little of its walls lies above. Others that reach
+/// higher hang from there, with all that lies below them, beside a step.
+void KeepLongLine(const Walls& iWalls, Members iMembers, const Pull& iPull, std::map<int, WedgeStart>& ioStarts) {
+  constexpr double kLedge = 10 * QORResolution;  // narrower ones are not worth a face
+  constexpr double kLittle = .01;                // share of these walls
+  const double highest = iWalls.ChainOf(*iMembers[0]).neutral;
+  const std::optional<double> line = FindLongLine(iWalls, iMembers);
+  if (!line || (highest - *line) * iPull.Slope() < kLedge) return;
+  std::ranges::stable_sort(iMembers, std::greater(), [](const Wall* wall) {
+    return std::ranges::max_element(wall->borders, {}, &Border::high)->high;
+  });
+  std::map<int, WedgeStart> starts = ioStarts;
+  double area = 0, above = 0;
+  for (const Wall* const wall : iMembers) {
+    const auto hangsAt = [&](const Border& border) {
+      return border.IsNeutral() && !iWalls.Moves(border.beyond) && std::abs(border.high - *line) < QORResolution;
+    };
+    const bool hangs = std::ranges::any_of(wall->borders, hangsAt);
+    WedgeStart& start = starts[wall->face];
+    start.neutral = *line;
+    for (const Border& border : wall->borders) {
+      if (!border.IsNeutral()) continue;
+      if (const auto other = starts.find(border.beyond); other != starts.end())
+        start.neutral = std::max(start.neutral, other->second.neutral);
+      else if (!hangs && border.high > *line + QORResolution)
+        start.neutral = highest;
+    }
+    if (hangs && start.neutral > *line) return;  // what stands on it would hang over
+    const double tips = hangs ? MostAbove(*wall, *line) : 0;
+    start.hasTips = tips > 0;
+    area += QORRoughArea(iWalls.FaceAt(wall->face)), above += tips;
+  }
+  if (above < kLittle * area) ioStarts = starts;
+}
+
+}  // namespace
+
 std::map<int, WedgeStart> FindWedgeStarts(const Walls& iTogether, const Walls& iAlone, const Pull& iPull) {
   std::map<int, WedgeStart> starts;
-  for (const Wall& wall : iTogether.GetWalls()) starts[wall.face].neutral = iTogether.ChainOf(wall).neutral;
+  std::map<size_t, Members> chains;
+  for (const Wall& wall : iTogether.GetWalls()) {
+    starts[wall.face].neutral = iTogether.ChainOf(wall).neutral;
+    chains[wall.chain].push_back(&wall);
+  }
   if (!iPull.adds) return starts;
+  for (const auto& [chain, members] : chains) KeepLongLine(iTogether, members, iPull, starts);
   std::vector<const Wall*> downwards;
   for (const Wall& wall : iAlone.GetWalls()) downwards.push_back(&wall);
   std::ranges::stable_sort(downwards, std::greater(), [&](const Wall* wall) { return iAlone.ChainOf(*wall).neutral; });

@@ -13,7 +13,8 @@ namespace hanging {
 /// stands out of the wall there where another wedge ends above it.
 struct WedgeStart {
   double neutral = -std::numeric_limits<double>::infinity(), out = 0;
-  int above = 0;  // the face of that other wedge, its rank in the solid
+  int above = 0;         // the face of that other wedge, its rank in the solid
+  bool hasTips = false;  // what little of the wall lies above the neutral line stays
 };
 /// Of some walls, by the ranks of their faces. Those that go smoothly into each other keep to one neutral line.
 std::map<int, WedgeStart> FindWedgeStarts(const Walls& iTogether, const Walls& iAlone, const Pull& iPull);
