@@ -37,12 +37,12 @@ class DraftCorners : public testing::TestWithParam<bool> {
     return made->GetResult();
   }
   /// From x = 0 to 20; its upper edge there is round.
-  QORBody* RoundedBlock(double iRadius, double iFrom = 0, double iLength = 20) {
-    const QORMathPoint centre(20 - iRadius, iFrom, 10 - iRadius);
+  QORBody* RoundedBlock(double iRadius, double iFrom = 0, double iLength = 20, double iHeight = 10) {
+    const QORMathPoint centre(20 - iRadius, iFrom, iHeight - iRadius);
     QORBody* const bar = Shapes::Cylinder(&run.factory, iRadius, iLength, centre);
     return Made(Unite,
-                Made(Unite, Shapes::Box(&run.factory, 20 - iRadius, iLength, 10, {0, iFrom, 0}),
-                     Shapes::Box(&run.factory, 20, iLength, 10 - iRadius, {0, iFrom, 0})),
+                Made(Unite, Shapes::Box(&run.factory, 20 - iRadius, iLength, iHeight, {0, iFrom, 0}),
+                     Shapes::Box(&run.factory, 20, iLength, iHeight - iRadius, {0, iFrom, 0})),
                 Shapes::Moved(&run.factory, bar, centre, {1, 0, 0}, -QORPI / 2));
   }
   /// With a radius of 3, between y = iRise (x - 20) and y = 40.
@@ -118,6 +118,22 @@ TEST_P(DraftCorners, ARoundRunsOutInAPocket) {
   std::vector<QORMathPoint> vertices = CornersOfPlane(0);
   for (QORMathPoint& point : vertices) point = {30 - point[0], point[1], 10 - point[2]};
   ExpectVertices(Made(Cut, Shapes::Box(&run.factory, 40, 40, 15, {0, -10, -5}), hollow), vertices, false);
+}
+
+/// The same in a hollow that is open below. The lower half of the mold shapes its walls, and keeps their borders.
+TEST_P(DraftCorners, ARoundRunsOutInAHollowFromBelow) {
+  ExpectVertices(Made(Cut, Shapes::Box(&run.factory, 40, 40, 15, {-10, -10, 0}), RoundedBlock(3)), CornersOfPlane(0),
+                 false);
+}
+
+/// One wall below two rounds, the second one 4 lower. It leaves each of them at its own height, and the walls at their
+/// ends keep their borders.
+TEST_P(DraftCorners, AWallUnderRoundsAtTwoHeights) {
+  const QORMathPoint critical = CornersOfPlane(0)[0];
+  std::vector<QORMathPoint> vertices;
+  for (const auto& [y, lower] : {std::pair{0, 0}, {20, 0}, {40, 4}})
+    vertices.push_back({critical[0], double(y), critical[2] - lower});
+  ExpectVertices(Made(Unite, RoundedBlock(3), RoundedBlock(3, 20, 20, 6)), vertices);
 }
 
 /// At 18° the edge of the round is nowhere too steep. Both surfaces hold its tangent at the reflect line.

@@ -78,7 +78,7 @@ class HalfDraft : public QORAutoDraftContext {
     constexpr double kMuch = .01;  // of all walls
     return LeavesAnyFromBelow() && (_areaLeftBelow > kMuch * _wallArea || _budget > 3 * iSeconds);
   }
-  void LeaveWallsFromBelow() { _plan.staying.Append(std::exchange(_plan.fromBelow, {})); }
+  void LeaveWallsFromBelow() { LeaveToOtherHalf(QORListPtrQORFace(_plan.fromBelow)); }
 
   /// Seconds for the walls that wait for the other half of the mold: as many as they are worth, and at most a third.
   double GetBudgetForBelow() const {

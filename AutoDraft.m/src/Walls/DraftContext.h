@@ -114,7 +114,11 @@ class QORAutoDraftContext {
   /// the way then.
   std::vector<QORDraftRefusal> Hang(QORListPtrQORFace iWalls, double iShare, bool iTakesPatches = true);
   void SetCorners(const QORDraftCorners& iCorners) { _corners = iCorners; }  // for all that hangs from now on
-  QORListPtrQORFace GetLeft() const;                                         // as they are now
+  /// Walls from below that are not to turn with the others.
+  void LeaveToOtherHalf(const QORListPtrQORFace& iWalls) {
+    _plan.fromBelow.Remove(iWalls), _plan.staying.Append(iWalls);
+  }
+  QORListPtrQORFace GetLeft() const;  // as they are now
   /// What was in the way of a wall at first: that tells more than that there was no time to look further. Or null.
   const WallLedger::Attempt* FindRefusal(QORFace* iFace) const;
 

@@ -44,6 +44,18 @@ QORListPtrQORFace WallsOf(const Zones& iZones) {
   return walls;
 }
 
+/// Walls from below that would take a border along if they turned with the others, and the rounds beside them.
+QORListPtrQORFace FindWaiting(const Zones& iZones) {
+  QORListPtrQORFace walls;
+  for (QORAutoBaseZone* zone : iZones) {
+    const QORAutoDraftRibbon* const ribbon = RibbonOf(zone);
+    const QORAutoDraftSlaveNeutralRibbon* const own = ribbon ? ribbon->GetAsSlaveNeutralRibbon() : nullptr;
+    if (own && ZoneMeetings(zone).MeetsAny([&](const QORAutoDraftRibbon& other) { return own->WaitsBeside(other); }))
+      for (QORFace* wall : own->GetBorderFaces()) walls.AppendUnique(wall);
+  }
+  return walls;
+}
+
 // ------------------------------------------------------------------ what the kernel gets
 
 ConeEnvelope CornersOf(const Zones& iZones) {
@@ -157,9 +169,11 @@ class QORAutoDraftBody : public QORAutoBaseOperation {
 };
 QORVUXImplementMetaClass(QORAutoDraftBody, QORAutoBaseOperation);
 
-/// Tells each wall's zone, and how that meets others.
+/// Tells each wall's zone, and how that meets others. The other half of the mold gets the walls that wait for it.
 void QORAutoDraftBody::OnZonesBuilt(const Zones& iZones) {
   if (_task.context.GetPlan().ordersCorners) _task.corners = CornersOf(iZones);
+  // Where matter is added it covers such borders.
+  if (!_task.context.GetSettings().adds) _task.context.LeaveToOtherHalf(FindWaiting(iZones));
   for (QORAutoBaseZone* zone : iZones) {
     const QORAutoDraftRibbon* const ribbon = RibbonOf(zone);
     if (!ribbon) continue;

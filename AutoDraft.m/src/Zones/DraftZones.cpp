@@ -65,9 +65,18 @@ bool QORAutoDraftRibbon::IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJo
   _walls = GetCouple().ComputeFaceLists();
   return _walls.Size() > 0;
 }
-WallLedger::Maker QORAutoDraftNeutralRibbon::GetMaker() const {
+WallLedger::Maker QORAutoDraftRibbon::GetMaker() const {
   const auto isUneven = [&](QORFace* wall) { return GetCouple().IsUneven(wall); };
   return std::ranges::any_of(GetBorderFaces(), isUneven) ? WallLedger::Hanging : WallLedger::Turning;
+}
+
+bool QORAutoDraftSlaveNeutralRibbon::HangsFromRound() const {
+  const QORAutoDraftPolyLineExtractCouple& couple = GetCouple();
+  return QORAutoDraftPolyPointData::PlaceOf(couple.GetExtremity(couple.GetNeutralSide(), 1)).kind == WallPlace::Reflect;
+}
+bool QORAutoDraftSlaveNeutralRibbon::WaitsBeside(const QORAutoDraftRibbon& iOther) const {
+  const QORAutoDraftSlaveNeutralRibbon* const other = iOther.GetAsSlaveNeutralRibbon();
+  return other && HangsFromRound() != other->HangsFromRound();
 }
 
 std::optional<QORAutoDraftCutRibbon::Place> QORAutoDraftReflectRibbon::GetBorderVertexAndTangent(

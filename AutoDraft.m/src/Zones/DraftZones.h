@@ -68,8 +68,10 @@ class QORAutoDraftRibbon : public QORAutoBaseRibbon {
   bool IsValid(QORAutoBaseThreadContext* iContext, QORPersistentCellsJournal* ioJournal) override;
   const QORListPtrQORFace& GetBorderFaces() const { return _walls; }
   virtual const class QORAutoDraftReflectRibbon* GetAsReflectRibbon() const { return nullptr; }
+  virtual const class QORAutoDraftSlaveNeutralRibbon* GetAsSlaveNeutralRibbon() const { return nullptr; }
   virtual const char* GetLineName() const = 0;  // of the one that it hangs from
-  virtual WallLedger::Maker GetMaker() const = 0;
+  /// Its walls turn, unless their line lies at several heights: then new surfaces hang from each piece of it.
+  WallLedger::Maker GetMaker() const;
 
  protected:
   const QORAutoDraftPolyLineExtractCouple& GetCouple() const;
@@ -79,12 +81,11 @@ class QORAutoDraftRibbon : public QORAutoBaseRibbon {
   QORListPtrQORFace _walls;
 };
 
-/// Its walls turn about their edge, unless that lies at several heights: then new surfaces hang from each piece of it.
+/// Its walls turn about their edge.
 class QORAutoDraftNeutralRibbon : public QORAutoDraftRibbon {
  public:
   using QORAutoDraftRibbon::QORAutoDraftRibbon;
   const char* GetLineName() const override { return "a sharp line"; }
-  WallLedger::Maker GetMaker() const override;
 };
 
 /// The round goes with its walls when they turn.
@@ -98,15 +99,20 @@ class QORAutoDraftReflectRibbon : public QORAutoDraftRibbon {
       const QORAutoDraftHardZoneSubSubSector& iPiece, int iSide, const WallSlope& iSlope,
       const class QORAutoDraftHardZoneConstructor& iCorner);
   const char* GetLineName() const override { return "a round"; }
-  WallLedger::Maker GetMaker() const override { return WallLedger::Turning; }
 };
 
-/// Where its walls cannot turn with the others they wait for the other half of the mold.
+/// Where its walls cannot turn with the others, or would lose a border, they wait for the other half of the mold.
 class QORAutoDraftSlaveNeutralRibbon : public QORAutoDraftRibbon {
  public:
   using QORAutoDraftRibbon::QORAutoDraftRibbon;
+  const QORAutoDraftSlaveNeutralRibbon* GetAsSlaveNeutralRibbon() const override { return this; }
+  /// Whether a round runs out between the two. The wall beside it would take its curved border along if it turned; the
+  /// other half can let it hang from that.
+  bool WaitsBeside(const QORAutoDraftRibbon& iOther) const;
   const char* GetLineName() const override { return "its lower border, as the lower half of the mold shapes it"; }
-  WallLedger::Maker GetMaker() const override { return WallLedger::Turning; }
+
+ private:
+  bool HangsFromRound() const;
 };
 
 class QORAutoDraftLinearZone : public QORAutoBaseLinearZone {

@@ -436,7 +436,7 @@ QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const
   const Walls all(iSolid, iWalls, iPull);
   struct Lines {
     int count = 0, walls = 0;
-    bool straight = true, smooth = false;
+    bool straight = true;
   };
   std::map<size_t, Lines> lines;  // of each chain
   for (const Wall& wall : all.GetWalls()) {
@@ -447,14 +447,13 @@ QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const
       if (!border.IsNeutral() || all.Moves(border.beyond)) continue;
       here.count++;
       here.straight &= BRepAdaptor_Curve(border.edge).GetType() == GeomAbs_Line;
-      here.smooth |= border.smooth;
     }
   }
   QORShapes uneven;
   for (const Wall& wall : all.GetWalls()) {
     const Lines& here = lines[wall.chain];
     const bool turns = here.straight && here.walls == 1 && here.count == 1;
-    if (!turns && !here.smooth && all.IsUneven(wall)) uneven.push_back(all.FaceAt(wall.face));
+    if (!turns && all.IsUneven(wall)) uneven.push_back(all.FaceAt(wall.face));
   }
   return uneven;
 }

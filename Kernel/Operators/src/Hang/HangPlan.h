@@ -22,8 +22,7 @@ struct Budgets {
 QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, Budgets& ioBudgets,
                          drafts::Refusals& ioRefusals, const std::function<Message_ProgressRange()>& iProgress);
 
-/// Walls that must hang from several heights, and whose borders there are sharp. Those that turn about one line are
-/// none, even if it slopes.
+/// Walls that must hang from several heights. Those that turn about one line are none, even if it slopes.
 QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull);
 
 }  // namespace hanging
