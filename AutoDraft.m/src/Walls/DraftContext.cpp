@@ -59,10 +59,11 @@ bool SavesMatterFirst(QORBody* iSolid) {
 }
 
 /// On a large part two ways to draft it take longer than some less matter is worth: each takes about 50 ms for a face.
+/// Walls under rounds take longer still, and more of them fail, which costs others their draft.
 QORListPtrQORFace FindUnevenWalls(const DraftSettings& iSettings, QORBody* iSolid, const QORListPtrQORFace& iWalls) {
   constexpr int kMostFaces = 250;
   if (!iSettings.adds || iSolid->GetFaces().Size() > kMostFaces) return {};
-  return QORFindUnevenWalls(iSolid, iWalls, iSettings.pulling, iSettings.angle, true);
+  return QORFindUnevenWalls(iSolid, iWalls, iSettings.pulling, iSettings.angle, true, SavesMatterFirst(iSolid));
 }
 
 WallPlan::WallPlan(const DraftSettings& iSettings, const MoldHalf& iHalf)

@@ -78,13 +78,14 @@ std::vector<QORDraftLine> QORHangingWalls::Sketch() const {
 }
 
 QORListPtrQORFace QORFindUnevenWalls(QORBody* iSolid, const QORListPtrQORFace& iWalls, const QORMathDirection& iPulling,
-                                     double iDegrees, bool iAdds) {
+                                     double iDegrees, bool iAdds, bool iAlsoUnderRounds) {
   const hanging::Pull pull{gp_Dir(iPulling.GetX(), iPulling.GetY(), iPulling.GetZ()), iDegrees * QORDegreeToRadian,
                            iAdds};
   QORShapes shapes;
   for (QORFace* wall : iWalls) shapes.push_back(QORShapeRun::GetOwnShape(wall));
   TopTools_MapOfShape uneven;
-  for (const TopoDS_Shape& wall : hanging::UnevenWalls(QORShapeRun::GetOwnShape(iSolid), shapes, pull))
+  for (const TopoDS_Shape& wall :
+       hanging::UnevenWalls(QORShapeRun::GetOwnShape(iSolid), shapes, pull, iAlsoUnderRounds))
     uneven.Add(wall);
   QORListPtrQORFace found;
   for (int i = 1; i <= iWalls.Size(); i++)

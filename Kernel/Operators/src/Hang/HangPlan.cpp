@@ -432,11 +432,11 @@ std::deque<QORShapes> FirstTries(const QORShapes& iWalls, const TopTools_MapOfSh
 
 }  // namespace
 
-QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull) {
+QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iAlsoUnderRounds) {
   const Walls all(iSolid, iWalls, iPull);
   struct Lines {
     int count = 0, walls = 0;
-    bool straight = true;
+    bool straight = true, smooth = false;
   };
   std::map<size_t, Lines> lines;  // of each chain
   for (const Wall& wall : all.GetWalls()) {
@@ -447,13 +447,14 @@ QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const
       if (!border.IsNeutral() || all.Moves(border.beyond)) continue;
       here.count++;
       here.straight &= BRepAdaptor_Curve(border.edge).GetType() == GeomAbs_Line;
+      here.smooth |= border.smooth;
     }
   }
   QORShapes uneven;
   for (const Wall& wall : all.GetWalls()) {
     const Lines& here = lines[wall.chain];
     const bool turns = here.straight && here.walls == 1 && here.count == 1;
-    if (!turns && all.IsUneven(wall)) uneven.push_back(all.FaceAt(wall.face));
+    if (!turns && (iAlsoUnderRounds || !here.smooth) && all.IsUneven(wall)) uneven.push_back(all.FaceAt(wall.face));
   }
   return uneven;
 }

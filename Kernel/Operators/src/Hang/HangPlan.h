@@ -22,7 +22,8 @@ struct Budgets {
 QORShapeOutcome Inclined(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, Budgets& ioBudgets,
                          drafts::Refusals& ioRefusals, const std::function<Message_ProgressRange()>& iProgress);
 
-/// Walls that must hang from several heights. Those that turn about one line are none, even if it slopes.
-QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull);
+/// Walls that must hang from several heights. Those that turn about one line are none, even if it slopes, and those
+/// under rounds only where they are asked for.
+QORShapes UnevenWalls(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull, bool iAlsoUnderRounds);
 
 }  // namespace hanging
