@@ -7,6 +7,7 @@
 
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
+#include "Operators/Draft.h"
 #include "Operators/Fillet.h"
 #include "Operators/Measure.h"
 #include "QORAutoBaseScan.h"
@@ -20,10 +21,11 @@
 namespace {
 
 struct Shown {
-  double length = 0, onEdges = 0;  // of neutral and reflect lines; those that are edges of the drafted part
+  double length = 0, onEdges = 0;  // of lines up to a kind; those that are edges of the drafted part
 };
 
-Shown Compare(OneRun& ioRun, QORBody* iPart, const QORMathDirection& iPulling, double iDegrees = 5) {
+Shown Compare(OneRun& ioRun, QORBody* iPart, const QORMathDirection& iPulling, double iDegrees = 5,
+              int iLastKind = QORDraftLine::Reflect) {
   const auto create = [&] {
     return QORCreateTopAutoDraft(&ioRun.factory, &ioRun.data, iPart, iDegrees, iPulling, QORTopAutoDraft::Add);
   };
@@ -39,7 +41,7 @@ Shown Compare(OneRun& ioRun, QORBody* iPart, const QORMathDirection& iPulling, d
   preview->GetPreviewScans(scans);
   Shown shown;
   for (QORAutoBaseScan* scan : scans) {
-    for (int row = 1; scan->GetType() <= 2 && row <= scan->GetNumberOfScans(); row++) {
+    for (int row = 1; scan->GetType() <= iLastKind && row <= scan->GetNumberOfScans(); row++) {
       QORMathPoint last, point;
       QORMathVector normal;
       for (int i = 1; i <= scan->GetNumberOfPointsInScan(row); i++, last = point) {
@@ -73,6 +75,15 @@ TEST(DraftPreview, OfALyingRodShowsHalfOfEachRim) {
     EXPECT_NEAR(shown.length, 2 * 5 * M_PI, .3);
     EXPECT_NEAR(shown.onEdges, shown.length, 1e-6);
   }
+}
+
+// Its round runs out to a point, which only walls that hang can cover. The draft is a frustum: its top has four edges,
+// and all that is shown of its foot are edges, too.
+TEST(DraftPreview, OfABoxWhoseRoundRunsOut) {
+  OneRun run;
+  const Shown shown = Compare(run, Shapes::BoxWithGrowingRound(&run.factory), {1, 0, 0}, 5, QORDraftLine::Landing);
+  EXPECT_GT(shown.length, 2 * (30 + 20) + 2 * 30);
+  EXPECT_NEAR(shown.onEdges, shown.length, 1e-6);
 }
 
 // Cut flat below its middle the rod has a foot, on which inclined sides land: these hang from the two lines where the
