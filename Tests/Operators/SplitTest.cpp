@@ -318,6 +318,31 @@ TEST(Split, SolidsThatShareAWallAreCutTogether) {
   EXPECT_NEAR(volumes[1], 1200, 1e-6);
 }
 
+// A box with a fin on one of its upper edges, and a wire on a corner. The cut leaves each half its part of them.
+TEST(Split, SkinsAndWiresBesideASolidGoWithTheirHalf) {
+  OneRun run;
+  QORListPtrQORBody bodies;
+  bodies.Append(Shapes::Box(&run.factory, 10, 10, 10));
+  bodies.Append(Shapes::Plate(&run.factory, {0, 0, 10}, {10, 0, 0}, {0, 0, 5}));
+  bodies.Append(Shapes::Polyline(&run.factory, {{10, 10, 10}, {10, 10, 17}}));
+  QORBody* const merged = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, run.data, bodies));
+  QORBody* const skin = Shapes::Plate(&run.factory, {4, -10, -10}, {0, 30, 0}, {0, 0, 40});  // its normal along x
+  for (const bool isBehind : {true, false}) {
+    QORVUXJournalList journal;
+    const std::unique_ptr<QORSplitBySkin> split(
+        QORCreateSplitBySkin(&run.factory, QORTopData(nullptr, &journal), merged, skin));
+    split->SetKeepBehind(isBehind);
+    split->Run();
+    QORBody* const half = split->GetResult();
+    ASSERT_TRUE(half);
+    const double width = isBehind ? 4 : 6;
+    EXPECT_NEAR(Measures::Volume(half), width * 100, 1e-6);
+    EXPECT_NEAR(Measures::Area(half), 2 * 100 + 4 * width * 10 + width * 5, 1e-6);
+    EXPECT_EQ(CountDomains(half), isBehind ? 2 : 3);
+    EXPECT_TRUE(JournalIsComplete({merged}, half, &journal, {skin}));
+  }
+}
+
 // Two boxes that run into each other become three solids. The middle one has no face of its own.
 TEST(Split, ASolidBetweenSharedWallsIsCutWithTheOthers) {
   OneRun run;

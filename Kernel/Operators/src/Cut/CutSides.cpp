@@ -38,9 +38,14 @@ double Stronger(double iOne, double iOther) { return std::abs(iOther) > std::abs
 class Judge {
  public:
   Judge(const TopoDS_Shape& iCutter, const std::vector<Engine::Piece>& iCutterPieces)
-      : _cutter(iCutter), _solid(!CellsOf(iCutter, TopAbs_SOLID).empty()), _walled(ShareWalls(iCutter)) {
-    if (_solid) QORAddBox(iCutter, _reach);
+      : _solid(!CellsOf(iCutter, TopAbs_SOLID).empty()),
+        _cutter(_solid ? Together(CellsOf(iCutter, TopAbs_SOLID)) : iCutter),
+        _walled(ShareWalls(iCutter)) {
+    if (_solid) QORAddBox(_cutter, _reach);
+    TopTools_IndexedMapOfShape bounds;  // a skin beside a solid has no inside
+    TopExp::MapShapes(_cutter, TopAbs_FACE, bounds);
     for (const Engine::Piece& piece : iCutterPieces) {
+      if (_solid && !bounds.Contains(piece.origin)) continue;
       _own.Add(piece.shape);
       _faces |= piece.shape.ShapeType() == TopAbs_FACE;
       TopExp::MapShapesAndUniqueAncestors(piece.shape, TopAbs_EDGE, TopAbs_FACE, _around);
@@ -212,8 +217,10 @@ class Judge {
     return vote;
   }
 
-  const TopoDS_Shape& _cutter;
-  bool _solid, _walled, _faces = false;
+  const bool _solid;
+  const TopoDS_Shape _cutter;  // of a merged body that has solids, these alone
+  const bool _walled;
+  bool _faces = false;
   Bnd_Box _reach;                // of a solid
   std::optional<gp_Ax1> _plane;  // of a cutter that is one flat face: the height over it tells the side
   TopTools_IndexedMapOfShape _own, _contacts;

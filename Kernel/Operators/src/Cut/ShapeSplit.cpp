@@ -264,6 +264,27 @@ QORShapeOutcome TryRelimit(const TopoDS_Shape& iBody, const TopoDS_Shape& iSolid
   return {result, engine.GetHistory(result, {0}), {}};
 }
 
+TopTools_IndexedMapOfShape WallsOf(const TopoDS_Shape& iSolids) {
+  TopTools_IndexedMapOfShape walls;
+  for (const TopoDS_Shape& solid : CellsOf(iSolids, TopAbs_SOLID)) TopExp::MapShapes(solid, TopAbs_FACE, walls);
+  return walls;
+}
+
+// Skins and wires beside the solids of a merged body bound no matter: their pieces go with the half on whose side they
+// lie. What lies in the cut goes as a wall there would, or behind.
+void AppendLoose(const TopTools_IndexedMapOfShape& iWalls, const Engine& iCut, const std::vector<Engine::Side>& iSides,
+                 int iSide, QORShapes& ioParts) {
+  QORShapes loose;
+  for (size_t i = 0; i < iSides.size(); i++) {
+    const Engine::Piece& piece = iCut.GetPieces(0)[i];
+    if (iWalls.Contains(piece.origin)) continue;
+    int side = iSides[i];
+    if (side == Engine::On) side = iCut.CompareNormals(piece.shape, 1) < 0 ? Engine::Ahead : Engine::Behind;
+    if (side != -iSide) loose.push_back(piece.shape);
+  }
+  AppendParts(Assembled(loose), ioParts);
+}
+
 // Where solids share a wall, its pieces bound two of them, which no sorting of faces tells apart, and its normal leaves
 // the matter of one of them only: so each is divided as a whole.
 QORShapeOutcome TrySplitWalled(const TopoDS_Shape& iSolids, const TopoDS_Shape& iSkin, int iSide, double iTolerance,
@@ -289,11 +310,12 @@ QORShapeOutcome TrySplitWalled(const TopoDS_Shape& iSolids, const TopoDS_Shape& 
     if (iSide != (isAhead ? -1 : 1)) solids.push_back(solid);
   }
   if (solids.empty()) return Failed(NamesOf(engine.GetContacts(0, 1)), kUnclosedParts);
+  AppendLoose(WallsOf(iSolids), engine, sides, iSide, solids);
   const TopoDS_Shape result = Together(solids);
   return {result, engine.GetHistory(result, {0}), {}};
 }
 
-QORShapeOutcome HalvesOf(const Engine& iCut, int iSide) {
+QORShapeOutcome HalvesOf(const TopoDS_Shape& iSolid, const Engine& iCut, int iSide) {
   auto contacts = iCut.GetContacts(0, 1);
   if (contacts.empty()) return {};
   if (QORShapes open = iCut.GetOpenEnds(0, 1); !open.empty()) return Failed(open, kIncompleteCut);
@@ -314,12 +336,14 @@ QORShapeOutcome HalvesOf(const Engine& iCut, int iSide) {
   if (!free.empty()) return Failed(free, kIncompleteCut);
   if (inside.empty()) return Failed(NamesOf(contacts), kImpossibleSplit);
 
+  const TopTools_IndexedMapOfShape walls = WallsOf(iSolid);
   QORShapes solids;
   for (int half : {-1, 1}) {
     if (iSide == -half) continue;
     QORShapes faces;
     for (size_t i = 0; i < skin.size(); i++) {
       if (sides[i] == Engine::Both) return Failed(iCut.GetUnseparated(0, 1), kImpossibleSplit);
+      if (!walls.Contains(skin[i].origin)) continue;
       if (sides[i] == half) faces.push_back(skin[i].shape);
       // A face in the skin belongs to the half that lies behind it as seen from outside: its normal leaves the matter.
       if (sides[i] == Engine::On && iCut.CompareNormals(skin[i].shape, 1) == -half) faces.push_back(skin[i].shape);
@@ -330,6 +354,7 @@ QORShapeOutcome HalvesOf(const Engine& iCut, int iSide) {
       return Failed(NamesOf(contacts), kUnclosedParts);
     for (const TopoDS_Shape& solid : CellsOf(part, TopAbs_SOLID)) solids.push_back(solid);
   }
+  AppendLoose(walls, iCut, sides, iSide, solids);
   TopoDS_Shape result = Together(solids);
   return {result, iCut.GetHistory(result, {0}), {}};
 }
@@ -341,9 +366,9 @@ QORShapeOutcome TrySplitSolid(const TopoDS_Shape& iSolid, const TopoDS_Shape& iS
   engine.SetTolerance(iTolerance);
   engine.FindShortSections();  // one that is missing keeps both halves together
   if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
-  QORShapeOutcome outcome = HalvesOf(engine, iSide);
+  QORShapeOutcome outcome = HalvesOf(iSolid, engine, iSide);
   if (!outcome.faults.empty() && engine.TakeWorse())
-    if (QORShapeOutcome other = HalvesOf(engine, iSide); !other.shape.IsNull()) return other;
+    if (QORShapeOutcome other = HalvesOf(iSolid, engine, iSide); !other.shape.IsNull()) return other;
   if (!outcome.faults.empty() && outcome.faults[0].reason == kUnclosedParts && CellsOf(iSolid, TopAbs_SOLID).size() > 1)
     return TrySplitWalled(iSolid, iSkin, iSide, iTolerance, iProgress);
   return outcome;
