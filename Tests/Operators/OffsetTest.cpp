@@ -964,19 +964,28 @@ TEST(Offset, FreeFormFacesStayLight) {
   EXPECT_LT(u->GetNumberOfControlPoints() * v->GetNumberOfControlPoints(), 600);
 }
 
-// The parameters of this border run fast and slow in turns, and the skin bends close beside it. A layer on one side was
-// refused, one on the other gaped.
-TEST(Offset, UnevenBordersAreMetClosely) {
-  QORGeoFactory factory;
-  QORBody* const skin = Shapes::NetFace(
-      &factory, {0, 1, -3, -1, -3, -1, 2, -2, 3, -3, 3, -4, -2, -2, -4, 0, -1, 2, 4, 4, -4, 1, 2, -3, -4});
-  for (const double side : {1., -1.}) {
-    QORThickSurfacePlus layer(QORTopData(), skin, side, 0);
-    const Outcome outcome = Ran(layer);
-    ASSERT_TRUE(outcome.body);
-    EXPECT_LT(outcome.body->GetTolerance(), 2 * QORResolution);
-    EXPECT_NEAR(Measures::Volume(outcome.body), Measures::Area(skin), 0.05 * Measures::Area(skin));
-  }
+// Layers on one side were refused, those on the other gaped.
+TEST(Offset, BordersOfFreeFormSkinsAreMetClosely) {
+  const struct {
+    std::array<double, 25> heights;
+    double thickness;
+  } skins[] = {
+      // The parameters of its border run fast and slow in turns, and it bends close beside it.
+      {{0, 1, -3, -1, -3, -1, 2, -2, 3, -3, 3, -4, -2, -2, -4, 0, -1, 2, 4, 4, -4, 1, 2, -3, -4}, 1},
+      // Prolonged beyond its border, it would bend more tightly than it moves.
+      {{4, 1, 2, -1, -2, -1, 0, 4, 3, 3, 2, -4, -1, 2, 4, 2, 0, -4, -2, -1, 0, 4, 1, -3, -1}, 2},
+  };
+  for (const auto& [heights, thickness] : skins)
+    for (const double side : {thickness, -thickness}) {
+      QORGeoFactory factory;
+      QORBody* const skin = Shapes::NetFace(&factory, heights);
+      QORThickSurfacePlus layer(QORTopData(), skin, side, 0);
+      const Outcome outcome = Ran(layer);
+      ASSERT_TRUE(outcome.body) << side;
+      EXPECT_LT(outcome.body->GetTolerance(), 2 * QORResolution) << side;
+      const double expected = thickness * Measures::Area(skin);
+      EXPECT_NEAR(Measures::Volume(outcome.body), expected, 0.05 * expected) << side;
+    }
 }
 
 // A block 40 x 40 x 10 without its top, 3 thick outwards. The layers fill the bore of radius 2, whose border is free.
