@@ -384,6 +384,27 @@ TEST(Split, AcrossFacesAsNarrowAsTheResolution) {
 }
 
 // The normals of the larger box point into its matter, so that what sticks out of it lies behind them.
+// A saddle z = slope x (y - at), whose border x = 0 lies in the cutter but for a tremble within its tolerance. The cut
+// comes from the other side, ends at that border, and goes on as it.
+TEST(Split, ACutEndsWhereItReachesAnEdgeInTheCutter) {
+  const struct { double at, slope, tremble; } saddles[] = {{10, .01, 1e-6}, {17, .002, 1e-5}, {20, .01, 3e-5}};
+  for (const auto& [at, slope, tremble] : saddles) {
+    OneRun run;
+    std::array<double, 25> heights{0, tremble, -tremble, tremble, 0};
+    for (size_t i = 5; i < 25; i++) heights[i] = slope * 10 * double(i / 5) * (10 * double(i % 5) - at);
+    QORBody* const saddle = Shapes::NetFace(&run.factory, heights, 1e-4);
+    QORBody* const cutter = Shapes::Plate(&run.factory, {-20, -20, 0}, {80, 0, 0}, {0, 80, 0});
+    QORBody* const cut = run.Result(QORCreateTopSplitShell(&run.factory, run.data, saddle, cutter, QORHybKeepAll));
+    ASSERT_TRUE(cut) << at;
+    int vertices, edges, faces, solids;
+    cut->GetNbCells(vertices, edges, faces, solids);
+    EXPECT_EQ(faces, 2) << at;
+    EXPECT_EQ(edges, 7) << at;  // four borders, two of them in halves, and the cut
+    EXPECT_NEAR(Measures::Area(cut), Measures::Area(saddle), 1e-4) << at;
+    EXPECT_TRUE(JournalIsComplete({saddle}, cut, &run.journal, {cutter}));
+  }
+}
+
 TEST(Split, ASolidIsCutByTheSkinOfAnother) {
   OneRun run;
   QORBody* const other = Shapes::Box(&run.factory, 10, 20, 30);

@@ -1,20 +1,29 @@
 #include "Support/NetFace.h"
 
 #include <BRepBuilderAPI_MakeFace.hxx>
+#include <BRep_Builder.hxx>
 #include <GeomAPI_PointsToBSplineSurface.hxx>
 #include <Geom_BSplineSurface.hxx>
 #include <TColgp_Array2OfPnt.hxx>
+#include <TopExp_Explorer.hxx>
+#include <TopoDS.hxx>
 #include <TopoDS_Face.hxx>
 #include <cmath>
 
 #include "Support/Shapes.h"
 
-QORBody* Shapes::NetFace(QORGeoFactory* iFactory, const std::array<double, 25>& iHeights) {
+QORBody* Shapes::NetFace(QORGeoFactory* iFactory, const std::array<double, 25>& iHeights, double iTolerance) {
   TColgp_Array2OfPnt points(1, 5, 1, 5);
   for (int i = 0; i < 5; i++)
     for (int j = 0; j < 5; j++) points(i + 1, j + 1) = gp_Pnt(10 * i, 10 * j, iHeights[size_t(5 * i + j)]);
   const GeomAPI_PointsToBSplineSurface through(points, 4, 4, GeomAbs_C2, 1e-3);
-  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(through.Surface(), 1e-7).Face());
+  const TopoDS_Face face = BRepBuilderAPI_MakeFace(through.Surface(), 1e-7);
+  const BRep_Builder builder;
+  for (TopExp_Explorer edge(face, TopAbs_EDGE); edge.More(); edge.Next())
+    builder.UpdateEdge(TopoDS::Edge(edge.Current()), iTolerance);
+  for (TopExp_Explorer vertex(face, TopAbs_VERTEX); vertex.More(); vertex.Next())
+    builder.UpdateVertex(TopoDS::Vertex(vertex.Current()), iTolerance);
+  return FromOcct(iFactory, face);
 }
 
 QORBody* Shapes::WavyFace(QORGeoFactory* iFactory) {

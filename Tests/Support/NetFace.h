@@ -6,7 +6,8 @@
 namespace Shapes {
 
 /// One smooth free-form face over the square 40 x 40 that passes through these heights, 10 apart, row by row along y.
-QORBody* NetFace(QORGeoFactory* iFactory, const std::array<double, 25>& iHeights);
+/// Its edges and vertices have this tolerance.
+QORBody* NetFace(QORGeoFactory* iFactory, const std::array<double, 25>& iHeights, double iTolerance = 1e-7);
 
 /// A smooth face over the square 40 x 40 round the origin: z = 4 sin(x / 6) cos(y / 6), met within a thousandth.
 QORBody* WavyFace(QORGeoFactory* iFactory);
