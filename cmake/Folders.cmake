@@ -91,6 +91,7 @@ function(halvo_module name)
   target_link_libraries(${name} PUBLIC ${module_NEEDS} ${module_KERNEL} PRIVATE ${module_LIBRARIES})
   halvo_rooms(${name} ${source} ROOMS ${module_ROOMS} BELOW ${module_NEEDS} ${module_KERNEL} ${module_LIBRARIES}
               HEADERS ${source}/LocalInterfaces ${shared})
+  add_dependencies(${name} halvo-worker)  # what takes long is tried there
   set_property(GLOBAL APPEND PROPERTY HALVO_MODULES ${name})
 endfunction()
 
