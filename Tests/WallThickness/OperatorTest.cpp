@@ -1,6 +1,9 @@
 // How thick walls are whose thickness is known.
+#include <unistd.h>
+
 #include <atomic>
 #include <cmath>
+#include <cstdlib>
 #include <set>
 #include <thread>
 
@@ -8,6 +11,7 @@
 #include "Operators/Fill.h"
 #include "Operators/Sweep.h"
 #include "QORWallThicknessMessages.h"
+#include "Support/Ledger.h"
 #include "Support/OneRun.h"
 #include "Support/RoundedBox.h"
 #include "Walls.h"
@@ -355,6 +359,19 @@ TEST(WallThickness, OfASmallTubeOnALargePlate) {
   ASSERT_EQ(operation->Run(), 0);
   const std::unique_ptr<QORWallThicknessPolyhedralBody> body(operation->DetachResultingPolyhedralBody());
   EXPECT_NEAR(body->GetThinnestWall(), 0.8, 0.002);
+}
+
+// For those who debug, when the process ends. The switches are read once, as the library loads.
+TEST(WallThickness, OfSeveralRunsIsComparedWhereTheyAreThickest) {
+  testing::GTEST_FLAG(death_test_style) = "threadsafe";
+  const Wishes wishes{{"QORVUXDebug", "1"}, {"wtadbgcompare", "1"}, {"wtamaxsphere", "0.01"}};
+  const auto run = [] {
+    dup2(STDERR_FILENO, STDOUT_FILENO);
+    QORGeoFactory factory;
+    for (const double height : {10, 12}) Walls(Shapes::Box(&factory, 40, 40, height), SphereMethod, .01, 5);
+    std::exit(0);
+  };
+  EXPECT_EXIT(run(), testing::ExitedWithCode(0), " 12 <=> 10 +delta +2\n");
 }
 
 TEST(WallThickness, CanBeInterrupted) {
