@@ -47,7 +47,6 @@ class QORhvoSmoothZone : public QORhvoAlgoElt {
   friend class QORhvoSmoothZoneSplitter;
   QORhvoHybridVariableOffsetContext& Main() const { return *GetContext()->GetAsHybridVariableOffsetContext(); }
   void ComputeLocalBaseSurface();
-  void MarkContactsOnLocalBaseSurface(const QORListPtrQORBody& iWires);
   void ExtrapolateLocalBaseSurface();
 
   QORBody *_AssembleResultBody = nullptr, *_SplitResultBody = nullptr;

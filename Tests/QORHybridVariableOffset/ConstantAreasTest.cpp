@@ -173,6 +173,19 @@ TEST_F(ConstantAreas, DifferentValuesAtASmoothEdgeAreRefused) {
   EXPECT_FALSE(skin.offset->GetResult());
 }
 
+// Offset one by one they part, and the edges between them are told.
+TEST_F(ConstantAreas, DifferentValuesAtASmoothEdgeLeaveACrack) {
+  Skin skin({Floor(), Shapes::Sheet(&factory, {100, 0, 0}, {50, 0, 0}, {0, 60, 0})});
+  skin.Add(skin.Part({{50, 30, 0}}), 2), skin.Add(skin.Part({{120, 30, 0}}), 3);
+  skin.offset->SetMultiConstantMode(0);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(result->GetNbDomains(), 2);
+  const std::unique_ptr<QORTopOpInError> warning(skin.offset->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_EQ(warning->GetKey(), std::string(QORhvoCracks));
+}
+
 TEST_F(ConstantAreas, AFaceThatIsBentTooMuchFails) {
   Skin skin({DimpledPlate()});
   skin.Add(skin.base, -5);

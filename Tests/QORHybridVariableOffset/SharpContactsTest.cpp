@@ -1,5 +1,6 @@
 // Variable areas that meet others at sharp edges.
 #include "Skins.h"
+#include "Support/Ledger.h"
 
 namespace {
 
@@ -25,8 +26,10 @@ class SharpContacts : public testing::Test {
 TEST_F(SharpContacts, EndWhereBothOffsetsMeet) {
   Skin skin(Sheets());
   Make(skin, 2);
+  skin.offset->SetG0Hermetization(1);
   QORBody* const result = skin.Run();
   ASSERT_TRUE(result);
+  EXPECT_FALSE(skin.offset->GetWarning()) << "no gap is left";
   EXPECT_EQ(CountFaces(result), 3);
   EXPECT_EQ(result->GetNbDomains(), 1);
   EXPECT_TRUE(Measures::IsValid(result));
@@ -52,4 +55,51 @@ TEST_F(SharpContacts, AreCutWhereAreasAreOffsetOneByOne) {
     EXPECT_NEAR(Measures::Distance(result, {-12, 30, 2 * sense}), 12 + 2 * sense, 0.01) << sense;
     EXPECT_NEAR(Measures::Distance(result, {90, 30, 4 * sense}), 0, 1e-3) << sense;
   }
+}
+
+// The wall stands on the middle third of the floor's side, which is one edge of the area: all of it grows.
+TEST_F(SharpContacts, GrowAlongAWallThatIsShorter) {
+  QORBody* const floor = Shapes::Sheet(&factory, {0, 0, 0}, {70, 0, 0}, {0, 60, 0});
+  QORBody* const end = Shapes::Sheet(&factory, {70, 0, 0}, {30, 0, 0}, {0, 60, 0});
+  QORBody* const wall = Shapes::Sheet(&factory, {0, 20, 0}, {0, 20, 0}, {0, 0, 50});
+  Skin skin({floor, end, wall});
+  skin.AddVariable(floor), skin.Add(end, -4), skin.Add(wall, -2);
+  skin.offset->SetMultiConstantMode(0);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(result->GetNbDomains(), 1);
+  EXPECT_NEAR(Measures::Area(result), 102 * 60 + 20 * 52, 1);
+  EXPECT_NEAR(Measures::Distance(result, {90, 30, -4}), 0, 1e-3);
+}
+
+// It would cut through the floor, whose offset goes on on both sides of it.
+TEST_F(SharpContacts, TellWhichOffsetsRunThroughEachOther) {
+  Skin skin({Shapes::Sheet(&factory, {0, 0, 0}, {100, 0, 0}, {0, 60, 0}),
+             Shapes::Sheet(&factory, {0, 20, 0}, {0, 20, 0}, {0, 0, 50})});
+  skin.Add(skin.Part({{50, 30, 0}}), 2), skin.Add(skin.Part({{0, 30, 30}}), 4);
+  skin.offset->SetMultiConstantMode(0);
+  const auto error = QORTry([&] { skin.offset->Run(); });
+  ASSERT_TRUE(error);
+  QORListPtrQORVUXDiagnosis told;
+  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(told);
+  int crossing = 0;
+  for (QORVUXDiagnosis* diagnosis : told) {
+    crossing += diagnosis->GetKey() == std::string(QORhvoOffsetsCross);
+    diagnosis->Release();
+  }
+  EXPECT_EQ(crossing, 2);  // the floor and the wall
+}
+
+TEST_F(SharpContacts, TellHowTheyAreCut) {
+  const Wishes wishes{{"QORHybridVariableOffset_AllRepsOutputPath", "console"}};
+  QORVUXOutput told("", 3);
+  QORVUXOutput* const before = QORVUXOutput::SetCurrent(&told);
+  {
+    Skin skin(Sheets());
+    Make(skin, 2);
+    skin.offset->SetMultiConstantMode(0);
+    skin.Run();
+  }
+  QORVUXOutput::SetCurrent(before);
+  EXPECT_EQ(CountWords(told.Get(), "_ConvexityContact    = 1\n"), 2) << "the floor by the wall, the wall by the floor";
 }

@@ -330,6 +330,21 @@ TEST_F(VariableAreas, FollowPoints) {
     EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
 }
 
+// Two corners have values. From the one to the other it is 100 along the lower side, and 60 + 100 + 60 round the rest.
+TEST_F(VariableAreas, FollowPointsRoundTheirBorder) {
+  Skin skin({Strip(0, 100)});
+  skin.AddVariable(skin.base);
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{0, 0, 0}, {100, 0, 0}, {100, 60, 0}, {0, 60, 0}, {0, 0, 0}}),
+                              nullptr, nullptr);
+  skin.offset->AppendVertexBody(QORCreateVertex(&factory, QORTopData(), QORMathPoint(0, 0, 0)), 1);
+  skin.offset->AppendVertexBody(QORCreateVertex(&factory, QORTopData(), QORMathPoint(100, 0, 0)), 2);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  for (const QORMathPoint& point :
+       {QORMathPoint(0, 0, 1), {100, 0, 2}, {100, 60, 2 - 60. / 220}, {0, 60, 1 + 60. / 220}})
+    EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
+}
+
 TEST_F(VariableAreas, PassThroughMediumCurves) {
   Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
   DivideInThree(skin);
@@ -338,6 +353,35 @@ TEST_F(VariableAreas, PassThroughMediumCurves) {
   ASSERT_TRUE(result);
   for (double y : {10., 30., 50.}) EXPECT_NEAR(Measures::Distance(result, {50, y, 5}), 0, 1e-3);
   EXPECT_TRUE(Measures::IsValid(result));
+}
+
+// Of the wires with one value, that inside the area is such a curve, that on its border is none.
+TEST_F(VariableAreas, FindMediumCurvesAmongWires) {
+  Skin skin({Strip(0, 30), Strip(30, 100)});
+  skin.Add(skin.Part({{10, 30, 0}}), 2), skin.AddVariable(skin.Part({{50, 30, 0}}));
+  skin.offset->SetMediumCurveMode(1);
+  const double inside = 5, border = 4;
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{65, 10, 0}, {65, 50, 0}}), &inside, nullptr);
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{100, 0, 0}, {100, 60, 0}}), &border, nullptr);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  for (const QORMathPoint& point : {QORMathPoint(10, 30, 2), {65, 30, 5}, {100, 30, 4}})
+    EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
+}
+
+// It begins on the border between two variable areas: there the other one takes its value, too.
+TEST_F(VariableAreas, MeetWhereAMediumCurveEnds) {
+  Skin skin({Strip(0, 20), Strip(20, 50), Strip(50, 90), Strip(90, 110)});
+  skin.Add(skin.Part({{10, 30, 0}}), 2), skin.Add(skin.Part({{100, 30, 0}}), 4);
+  for (const double x : {30., 70.}) skin.AddVariable(skin.Part({{x, 30, 0}}));
+  const double low = 3, high = 4;
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{50, 0, 0}, {50, 60, 0}}), &low, &high);
+  skin.offset->AppendMediumWireBody(Shapes::Polyline(&factory, {{50, 30, 0}, {75, 30, 0}}), 6);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(result->GetNbDomains(), 1);
+  for (const QORMathPoint& point : {QORMathPoint(50, 0, 3), {50, 30, 6}, {60, 30, 6}, {50, 60, 4}})
+    EXPECT_NEAR(Measures::Distance(result, point), 0, 1e-3);
 }
 
 TEST_F(VariableAreas, TakeMediumCurvesThatGoOnInEachOther) {
@@ -466,6 +510,26 @@ TEST_F(VariableAreas, WithHolesMayBeDivided) {
   }
 }
 
+// A ring 20 wide between a constant square and a constant frame: cuts across it are short, so that it is divided.
+TEST_F(VariableAreas, BetweenConstantOnesAreDivided) {
+  const auto sheet = [&](double x, double y, double width, double height) {
+    return Shapes::Sheet(&factory, {x, y, 0}, {width, 0, 0}, {0, height, 0});
+  };
+  Skin skin({sheet(40, 40, 20, 20), sheet(20, 20, 20, 60), sheet(60, 20, 20, 60), sheet(40, 20, 20, 20),
+             sheet(40, 60, 20, 20), sheet(0, 0, 20, 100), sheet(80, 0, 20, 100), sheet(20, 0, 60, 20),
+             sheet(20, 80, 60, 20)});
+  skin.Add(skin.Part({{50, 50, 0}}), 2);
+  skin.AddVariable(skin.Part({{30, 50, 0}, {70, 50, 0}, {50, 30, 0}, {50, 70, 0}}));
+  skin.Add(skin.Part({{10, 50, 0}, {90, 50, 0}, {50, 10, 0}, {50, 90, 0}}), 1);
+  skin.offset->SetVariableAreasAutomaticSplit(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_EQ(result->GetNbDomains(), 1);
+  EXPECT_EQ(CountFaces(result), 9 + 2);  // the cut runs through two faces of the ring
+  for (const QORMathPoint& point : {QORMathPoint(50, 50, 2), {30, 50, 1.5}, {50, 70, 1.5}, {10, 50, 1}})
+    EXPECT_NEAR(Measures::Distance(result, point), 0, 0.02);
+}
+
 TEST_F(VariableAreas, LeaveNothingButTheResult) {
   for (int areMovedAtOnce : {1, 0}) {
     Skin skin({Strip(0, 30), Strip(30, 70), Strip(70, 100)});
@@ -494,4 +558,20 @@ TEST_F(VariableAreas, CreasesAreSmoothedWithinTheDeviation) {
     const std::unique_ptr<QORTopOpInError> warning(skin.offset->GetWarning());
     EXPECT_EQ(warning != nullptr, deviation < 0.1);  // too little for such a crease
   }
+}
+
+// Two sheets of one area meet at 3 degrees: their offset does so, too, and tells it.
+TEST_F(VariableAreas, KeepTheCreasesThatTheyHad) {
+  const double rise = 50 * std::tan(3 * M_PI / 180), low = 2, high = 4;
+  Skin skin({Strip(0, 50), Shapes::Sheet(&factory, {50, 0, 0}, {50, 0, rise}, {0, 60, 0})});
+  skin.AddVariable(skin.base);
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{0, 0, 0}, {0, 60, 0}}), &low, nullptr);
+  skin.offset->AppendWireBody(Shapes::Polyline(&factory, {{100, 0, rise}, {100, 60, rise}}), &high, nullptr);
+  skin.offset->SetG1Smoothing(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Distance(result, {50, 30, 3}), 0, 0.01);
+  const std::unique_ptr<QORTopOpInError> warning(skin.offset->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_EQ(warning->GetKey(), std::string(QORhvoSharpEdges));
 }

@@ -1,7 +1,6 @@
 #include "QORhvoSmoothZone.h"
 
 #include "Base/Trace.h"
-#include "Operators/GeneralFuse.h"
 #include "Operators/Intersect.h"
 #include "Operators/SkinExtrapolation.h"
 #include "QORhvoAnomaly.h"
@@ -67,50 +66,10 @@ void QORhvoSmoothZone::ComputeLocalBaseSurface() {
   if (_LocalBaseSurface != joined) GetContext()->AddBodyToClean(joined);
 }
 
-// A border edge that touches the neighbour with a part of its length is cut there.
-void QORhvoSmoothZone::MarkContactsOnLocalBaseSurface(const QORListPtrQORBody& iWires) {
-  QORhvoContext* const context = GetContext();
-  QORListPtrQORBody partly;
-  for (QORBody* wire : iWires) {
-    QORListPtrQOREdge under;
-    QORListPtrQORCell edges;
-    QORhvoUtil::GetEdgesUnderWire(*context, wire, _LocalBaseSurface, under);
-    wire->GetCells(1, edges);
-    if (QORhvoUtil::ComputeLength(under) > QORhvoUtil::ComputeLength(edges) + 100 * context->GetResolution())
-      partly.Append(wire);
-  }
-  if (!partly.Size()) return;
-  partly.InsertAt(1, _LocalBaseSurface);
-  auto journal = std::make_unique<QORVUXJournalList>(context->GetConfiguration());
-  QORBody* marked = nullptr;
-  const auto error = QORTry([&] {
-    const std::unique_ptr<QORTopCompatible> compatible(
-        QORCreateCompatibleForVUX(context->GetFactory(), context->GetData(journal.get()), partly));
-    compatible->Run();
-    compatible->BeginningResult();
-    compatible->NextResult();
-    marked = compatible->GetResult();
-  });
-  if (!marked) {
-    QORhvoTrace() << "HybridVariableOffset Error -- QORTopCompatible Error.\n";
-    return;
-  }
-  context->AddBodyToClean(std::exchange(_LocalBaseSurface, marked));
-  if (QORhvoUtil::GetBodyDimension(marked) != 2) {  // pieces of wire beside it
-    _LocalBaseSurface = QORhvoUtilOperator::RunExtractCells(*context, marked, marked->GetFaces());
-    context->AddBodyToClean(marked);
-  }
-  _LocalBaseSurfaceJournal->InsertJournal(journal.release());
-}
-
 void QORhvoSmoothZone::ExtrapolateLocalBaseSurface() {
   QORhvoContext* const context = GetContext();
   std::vector<Contact> toGrow = _Contacts;
   std::erase_if(toGrow, [&](const Contact& at) { return at.extrapolation <= context->GetResolution(); });
-  QORListPtrQORBody wires;
-  for (const Contact& contact : toGrow) wires.Append(contact.wire);
-  MarkContactsOnLocalBaseSurface(wires);
-
   auto journal = std::make_unique<QORVUXJournalList>(context->GetConfiguration());
   QORSkinExtrapolThickPlus extrapol(_LocalBaseSurface, context->GetData(journal.get()));
   extrapol.SetPropagationMode(0);
