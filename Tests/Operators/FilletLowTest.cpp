@@ -934,3 +934,35 @@ TEST(FilletLow, SeamsOfKeptFacesStay) {
     EXPECT_EQ(images[0] == images[1], !isKept);
   }
 }
+
+// A ball of 0.5 passes a step of 0.1 and ends on the floor below, 0.2 behind the notch. That line was no notch before.
+TEST(FilletLow, ALineElsewhereReplacesNoNotch) {
+  Factory factory;
+  QORBody* const body =
+      Shapes::Bar(&factory, {{0, 0, 0}, {10, 0, 0}, {10, 0, 4}, {5, 0, 4}, {5, 0, 4.1}, {0, 0, 4.1}}, {0, 10, 0});
+  QORListPtrQOREdge ridge;
+  ridge.Append(Shapes::EdgeAt(body, {5, 5, 4.1}));
+  Rounded rounded;
+  Fillet(rounded, body, ridge, 0.5);
+  ASSERT_TRUE(rounded.body);
+  EXPECT_EQ(CountStrips(rounded.body, 0.5), 1);
+  EXPECT_TRUE(Shapes::EdgeAt(rounded.body, {4.8, 5, 4}));
+  EXPECT_TRUE(JournalIsComplete({body}, rounded.body, &rounded.journal));
+  QORListPtrQORGeometry lasts;
+  rounded.journal.FindLasts(Shapes::EdgeAt(body, {5, 5, 4}), lasts);
+  EXPECT_EQ(lasts.Size(), 0);
+}
+
+// Where the next wall of the step turns away, the strip ends in a flat face. The edge between both walls bounds it now.
+TEST(FilletLow, TheEdgeBesideAFlatEndStays) {
+  Factory factory;
+  QORBody* const body = Plate(&factory, {{0, 0}, {10, 0}, {10, 5}, {8, 12}, {0, 12}}, 0.1);
+  QORListPtrQOREdge ridge;
+  ridge.Append(Shapes::EdgeAt(body, {10, 2.5, 0.1}));
+  Rounded rounded;
+  Fillet(rounded, body, ridge, 0.5);
+  ASSERT_TRUE(rounded.body);
+  EXPECT_EQ(CountStrips(rounded.body, 0.5), 1);
+  EXPECT_EQ(Shapes::EdgeAt(rounded.body, {10, 5, 0.05}), Shapes::EdgeAt(body, {10, 5, 0.05}));
+  EXPECT_TRUE(JournalIsComplete({body}, rounded.body, &rounded.journal));
+}

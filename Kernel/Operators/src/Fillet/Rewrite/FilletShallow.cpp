@@ -314,14 +314,16 @@ class Builder {
     const FlatWall plane(corner, atEnd == (Lift() < 0) ? along.Reversed() : along);
     const int next = fillets::Beyond(_skin, side, _walls[wall].face);
     const Border border(side, _skin.GetFace(next));
+    const bool starts = StartOf(TopoDS::Edge(side.Oriented(TopAbs_FORWARD))).IsSame(bottom);
     const auto alongSide = [&](double share) {
-      const bool starts = StartOf(TopoDS::Edge(side.Oriented(TopAbs_FORWARD))).IsSame(bottom);
       return gp_Pnt2d(border.At(border.first + (starts ? share : 1 - share) * (border.last - border.first)));
     };
     const Handle(Geom_Surface) surface = _around.SurfaceOf(next);
-    for (const double share : {0., 0.5, 1.})
-      if (plane.GetPlane().Distance(skins::PointAt(surface, alongSide(share))) > skins::kResolution)
-        throw Refusal("the fillet cannot end at this vertex", {top});
+    double off = 0;
+    for (const double share : {0., 0.2, 0.5, 0.8, 1.})
+      off = std::max(off, plane.GetPlane().Distance(skins::PointAt(surface, alongSide(share))));
+    if (off > skins::kResolution) throw Refusal("the fillet cannot end at this vertex", {top});
+    const bool stays = off < BRep_Tool::Tolerance(side);  // it bounds the flat face as it is
 
     const auto placeOf = [&](const TopoDS_Vertex& vertex, int face) { return PlaceOf(_skin, vertex, face); };
     const TopoDS_Edge across =
@@ -329,18 +331,20 @@ class Builder {
                 {plane.GetSurface(), [&](double t) { return plane.PlaceOf(Work(wall)->Value(place, t * foot)); }}},
                0, 1, joint.top, joint.bottom[0]);
     const TopoDS_Edge up =
-        Fitted({{surface, alongSide},
-                {plane.GetSurface(), [&](double t) { return plane.PlaceOf(skins::PointAt(surface, alongSide(t))); }}},
-               0, 1, bottom, top);
+        stays ? TopoDS::Edge(side.Oriented(TopAbs_FORWARD))
+              : Fitted({{surface, alongSide},
+                        {plane.GetSurface(),
+                         [&](double t) { return plane.PlaceOf(skins::PointAt(surface, alongSide(t))); }}},
+                       0, 1, bottom, top);
+    const bool runsUp = starts || !stays;
     const TopoDS_Edge above =
         plane.Cut(_around, Ground(), placeOf(top, Ground()), _patches[wall]->At(place).touch[0].uv, top, joint.top);
     const bool forward = IsOnRight(0) == atEnd;
     Use(int(wall), across, atEnd);
     _surgery.Remove(side);
-    _surgery.Add({next, up, forward});
+    _surgery.Add({next, up, forward == runsUp});
     _surgery.Add({Ground(), above, forward});
-    std::vector<Surgery::Use> uses;
-    for (const TopoDS_Edge& edge : {across, up, above}) uses.push_back({0, edge, !forward});
+    std::vector<Surgery::Use> uses{{0, across, !forward}, {0, up, forward != runsUp}, {0, above, !forward}};
     if (!isSame) {
       const TopoDS_Edge below =
           plane.Cut(_around, Beyond(), FootAt(wall, place).uv, placeOf(bottom, Beyond()), joint.bottom[0], bottom);
@@ -350,7 +354,7 @@ class Builder {
     _stops.push_back({Surgery::FaceWithin(plane.GetSurface(), false, uses, 0),
                       {},
                       {_skin.GetFace(Ground()), _skin.GetFace(_walls[wall].face)}});
-    _modified.emplace_back(side, up);
+    if (!stays) _modified.emplace_back(side, up);
   }
 
   // The face there cuts the strip off.

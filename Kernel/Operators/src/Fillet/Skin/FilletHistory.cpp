@@ -69,6 +69,23 @@ bool RunsAlong(const TopoDS_Edge& edge, const TopoDS_Edge& other) {
   });
 }
 
+// Whether a cell goes on in another one, cut or grown. The search also pairs edges with lines that stand for them
+// elsewhere, as where a ball has passed over a ledge and touches the face below it.
+bool GoesOnIn(const TopoDS_Shape& before, const TopoDS_Shape& now) {
+  if (now.ShapeType() != TopAbs_EDGE) return true;
+  const TopoDS_Edge &edge = TopoDS::Edge(before), &image = TopoDS::Edge(now);
+  if (BRep_Tool::Degenerated(edge) || BRep_Tool::Degenerated(image)) return true;
+  const auto liesOn = [](const TopoDS_Edge& one, const TopoDS_Edge& other) {
+    const BRepAdaptor_Curve curve(one), ground(other);
+    return std::ranges::all_of(std::array{0.3, 0.5, 0.7}, [&](double part) {
+      double share = 0;
+      const gp_Pnt point = curve.Value(std::lerp(curve.FirstParameter(), curve.LastParameter(), part));
+      return DistanceTo(ground, point, share) < 2 * skins::kResolution;
+    });
+  };
+  return liesOn(image, edge) || liesOn(edge, image);
+}
+
 bool HasMiddleIn(const TopoDS_Face& face, const TopoDS_Face& other) {
   gp_Pnt middle;
   gp_Pnt2d place;
@@ -375,7 +392,7 @@ QORShapes History::OriginsOf(const TopoDS_Vertex& vertex, const Skin& skin) cons
   bool isBeyond = true;
   for (const TopoDS_Edge& edge : skin.EdgesAt(vertex))
     for (const TopoDS_Shape& root : RootsOf(edge)) {
-      if (!_given->Contains(root)) continue;
+      if (!_given->Contains(root) || !GoesOnIn(root, edge)) continue;
       for (TopExp_Explorer end(root, TopAbs_VERTEX); end.More(); end.Next())
         if (BRep_Tool::Pnt(TopoDS::Vertex(end.Current())).Distance(place) < 2 * skins::kResolution) return {};
       AddOnce(edges, root);
@@ -433,9 +450,16 @@ QORShapeHistory History::Get(const Skin& iSkin) const {
   QORShapeHistory history;
   TopTools_MapOfShape told, known;  // these need no further word
   for (const Past* const layer : GetLayers())
-    for (const auto& [from, to] : layer->modified)
-      if (iSkin.Has(to) && told.Add(to))
-        for (const TopoDS_Shape& root : RootsOf(to)) table.Modified(root, to);
+    for (const auto& [from, to] : layer->modified) {
+      if (!iSkin.Has(to) || !told.Add(to)) continue;
+      bool goesOn = false;
+      for (const TopoDS_Shape& root : RootsOf(to)) {
+        if (!GoesOnIn(root, to)) continue;
+        table.Modified(root, to);
+        goesOn = true;
+      }
+      if (!goesOn) history.items.push_back({kCreation, OriginsBeside(to, iSkin), {to}});
+    }
   for (int i = 0; i < iSkin.GetFaceCount(); i++) {
     const TopoDS_Face& face = iSkin.GetFace(i);
     if (face.IsNull()) continue;
