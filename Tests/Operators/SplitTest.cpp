@@ -383,16 +383,17 @@ TEST(Split, AcrossFacesAsNarrowAsTheResolution) {
   }
 }
 
-// The normals of the larger box point into its matter, so that what sticks out of it lies behind them.
-// A saddle z = slope x (y - at), whose border x = 0 lies in the cutter but for a tremble within its tolerance. The cut
-// comes from the other side, ends at that border, and goes on as it.
+// A saddle z = slope x (y - at), whose border x = 0 lies in the cutter, or trembles within its tolerance. The cut comes
+// from the other side, ends at that border, where the faces touch, and goes on as it.
 TEST(Split, ACutEndsWhereItReachesAnEdgeInTheCutter) {
-  const struct { double at, slope, tremble; } saddles[] = {{10, .01, 1e-6}, {17, .002, 1e-5}, {20, .01, 3e-5}};
-  for (const auto& [at, slope, tremble] : saddles) {
+  const struct {
+    double at, slope, tremble, tolerance;
+  } saddles[] = {{15, .01, 0, 1e-7}, {10, .01, 1e-6, 1e-4}, {17, .002, 1e-5, 1e-4}, {20, .01, 3e-5, 1e-4}};
+  for (const auto& [at, slope, tremble, tolerance] : saddles) {
     OneRun run;
     std::array<double, 25> heights{0, tremble, -tremble, tremble, 0};
     for (size_t i = 5; i < 25; i++) heights[i] = slope * 10 * double(i / 5) * (10 * double(i % 5) - at);
-    QORBody* const saddle = Shapes::NetFace(&run.factory, heights, 1e-4);
+    QORBody* const saddle = Shapes::NetFace(&run.factory, heights, tolerance);
     QORBody* const cutter = Shapes::Plate(&run.factory, {-20, -20, 0}, {80, 0, 0}, {0, 80, 0});
     QORBody* const cut = run.Result(QORCreateTopSplitShell(&run.factory, run.data, saddle, cutter, QORHybKeepAll));
     ASSERT_TRUE(cut) << at;
@@ -405,6 +406,7 @@ TEST(Split, ACutEndsWhereItReachesAnEdgeInTheCutter) {
   }
 }
 
+// The normals of the larger box point into its matter, so that what sticks out of it lies behind them.
 TEST(Split, ASolidIsCutByTheSkinOfAnother) {
   OneRun run;
   QORBody* const other = Shapes::Box(&run.factory, 10, 20, 30);
