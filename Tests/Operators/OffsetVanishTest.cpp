@@ -605,6 +605,35 @@ TEST(TrimmedOffset, BoxesThatTouchInALinePartOrJoin) {
   }
 }
 
+// Two boxes side by side, 6 x 4 x 5 each, keep their faces apart. A groove over the line between them, 1 deep, gets
+// narrower from one end to the other, where it closes when the boxes grow: their ends meet above it, too.
+TEST(TrimmedOffset, GroovesCloseBetweenNeighboursInOnePlane) {
+  constexpr double kWay = 0.25, kLean = 0.15;
+  const auto half = [](double x) { return 1 - kLean * x; };  // of the width
+  const double widest = half(-kWay) - kWay * std::hypot(1, kLean);
+  const double volume = (6 + 2 * kWay) * (8 + 2 * kWay) * (5 + 2 * kWay) - widest * widest / kLean;
+  for (const double first : {0., 4.}) {
+    SCOPED_TRACE(first);
+    QORGeoFactory factory;
+    QORBody* const boxes = Shapes::Combined(&factory, 1, Shapes::Box(&factory, 6, 4, 5, {0, first, 0}),
+                                            Shapes::Box(&factory, 6, 4, 5, {0, 4 - first, 0}));
+    const std::vector<QORMathPoint> outline{
+        {-1, 4 - half(-1), 4}, {6.5, 4 - half(6.5), 4}, {6.5, 4 + half(6.5), 4}, {-1, 4 + half(-1), 4}};
+    QORBody* const bar = Shapes::Combined(&factory, 3, boxes, Shapes::Bar(&factory, outline, {0, 0, 2}));
+    QORBody* const trimmed = TrimmedOffset(&factory, bar, -kWay);
+    ASSERT_TRUE(trimmed);
+    EXPECT_TRUE(Measures::IsValid(trimmed));
+    EXPECT_NEAR(Measures::Volume(trimmed), volume, 1e-6 * volume);
+
+    QORVUXJournalList journal;
+    QORThickPlus offset(QORTopData(nullptr, &journal), bar, -kWay);
+    offset.SetLocalRegularization(1);
+    offset.Run();
+    EXPECT_NEAR(Measures::Volume(offset.GetResult()), volume, 1e-6 * volume);
+    EXPECT_TRUE(JournalIsComplete({bar}, offset.GetResult(), &journal));
+  }
+}
+
 // Two moves by half of the way end where one by all of it does: sharp corners too, and what has vanished between.
 // Grown by 1.24 the notch is full. Where it ended at the flat part and the bend, their ends lie in one plane: each line
 // in which others cross them ran twice.

@@ -68,16 +68,17 @@ void Trimmer::ReadCrossings() {
   } while (FindPartners());
 }
 
-// Neighbours in one plane stay two faces, unless other faces cross both where they meet: the same line would run twice.
+// Neighbours in one plane stay two faces, unless other faces cross both in one place: the same line would run twice.
+// That may be beside their edge, where a groove between them closes.
 bool Trimmer::FindPartners() {
-  std::set<int> crossed;  // vertices
+  std::set<std::pair<int, int>> crossed;
   for (const Node& node : _nodes)
-    if (!node.quiet && node.vertex >= 0) crossed.insert(node.vertex);
+    if (!node.quiet && node.vertex >= 0)
+      for (const int first : node.faces)
+        for (const int second : node.faces) crossed.insert({first, second});
   const size_t before = _partners.size();
-  for (size_t i = 0; i < _model.edges.size(); i++) {
-    const Edge& edge = _model.edges[i];
-    if (!edge.alive || edge.faces[1] < 0 ||
-        (!crossed.contains(_model.End(i, false)) && !crossed.contains(_model.End(i, true))))
+  for (const Edge& edge : _model.edges) {
+    if (!edge.alive || edge.faces[1] < 0 || !crossed.contains({_surface[edge.faces[0]], _surface[edge.faces[1]]}))
       continue;
     if (AreInOnePlane(edge.faces[0], edge.faces[1])) _partners.insert(std::minmax(edge.faces[0], edge.faces[1]));
   }
