@@ -142,6 +142,51 @@ TEST(FacesMap, FindsFacesWhenSizesChange) {
   }
 }
 
+namespace {
+
+/// 40 wide and 8 thick, a hole of radius 4 at this place and one of radius 2 behind it.
+QORBody* HoledPlate(OneRun& ioRun, double iLength, double iPlace) {
+  QORBody* plate = Shapes::Box(&ioRun.factory, iLength, 40, 8);
+  for (QORBody* hole : {Shapes::Cylinder(&ioRun.factory, 4, 20, {iPlace, 15, -5}),
+                        Shapes::Cylinder(&ioRun.factory, 2, 20, {iPlace + 25, 25, -5})})
+    plate = ioRun.Result(QORPGMCreateDynBoolean(&ioRun.factory, {}, 3, plate, hole));
+  return plate;
+}
+
+}  // namespace
+
+// It opens the end of the plate there, whose face it parts; two thirds of its walls are left.
+TEST(FacesMap, AHoleThatMovedIntoTheBorderIsFound) {
+  OneRun run;
+  QORBody *const inside = HoledPlate(run, 80, 20), *const open = HoledPlate(run, 80, 2);
+  const FacesMap map = MapFaces(inside, open);
+  const struct {
+    QORMathPoint place;
+    std::vector<QORMathPoint> images;
+  } cases[] = {{{20, 11, 4}, {{2, 11, 4}}},          {{20, 19, 4}, {{2, 19, 4}}},  {{45, 23, 4}, {{27, 23, 4}}},
+               {{45, 27, 4}, {{27, 27, 4}}},         {{80, 20, 4}, {{80, 20, 4}}}, {{40, 0, 4}, {{40, 0, 4}}},
+               {{60, 20, 0}, {{60, 20, 0}}},         {{60, 20, 8}, {{60, 20, 8}}}, {{40, 40, 4}, {{40, 40, 4}}},
+               {{0, 20, 4}, {{0, 5, 4}, {0, 30, 4}}}};
+  for (const auto& [place, images] : cases) {
+    SCOPED_TRACE(testing::Message() << place[0] << " " << place[1] << " " << place[2]);
+    const Partners partners = PartnersOf(map, Shapes::FaceAt(inside, place));
+    EXPECT_EQ(partners.faces.size(), images.size());
+    for (const QORMathPoint& image : images)
+      EXPECT_EQ(std::ranges::count(partners.faces, Shapes::FaceAt(open, image)), 1);
+  }
+}
+
+// Splines of a longer plate: their shapes tell which are cylinders.
+TEST(FacesMap, HolesOfAChangedPartFromAnotherSystemAreFound) {
+  OneRun run;
+  QORBody* const plate = HoledPlate(run, 80, 20);
+  QORBody* const splines = Shapes::AsSplines(&run.factory, HoledPlate(run, 88, 22));
+  const FacesMap map = MapFaces(plate, splines);
+  for (const QORMathPoint& place : {QORMathPoint(20, 11, 4), {20, 19, 4}, {45, 23, 4}, {45, 27, 4}})
+    EXPECT_EQ(PartnersOf(map, Shapes::FaceAt(plate, place)).faces,
+              std::vector{Shapes::FaceAt(splines, place + QORMathVector(2, 0, 0))});
+}
+
 TEST(FacesMap, APartFromAnotherSystemKeepsItsFaces) {
   QORGeoFactory factory;
   QORBody* const part = Shapes::LBracket(&factory);

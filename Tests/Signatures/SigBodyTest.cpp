@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 
 #include "Base/Trace.h"
 #include "BodySignature.h"
@@ -115,6 +116,26 @@ TEST(SigMesh, FreeEdgesAreNeverSampled) {
   double length;
   QORTake(mesh->CreateShapeForEdge(1))->GetLength(length);
   EXPECT_EQ(length, 0);
+}
+
+// Of two places on a line three in four pairs are nearer to each other than half its length; all look the same way.
+TEST(SigBody, ALineHasASignatureToo) {
+  QORGeoFactory factory;
+  QORBody* const box = Shapes::Box(&factory, 10, 20, 30);
+  const auto mesh = QORTake(new QORSignatureBodyMesh(box, nullptr));
+  QORVUXOutput told("", 3);
+  QORVUXOutput* const before = QORVUXOutput::SetCurrent(&told);
+  const bool isMeasured =
+      QORShapeSignatureGenerator(box, 4000, 2, nullptr).ComputeSignatures1D(QORTake(mesh->CreateShapeForEdge(1)));
+  QORVUXOutput::SetCurrent(before);
+  ASSERT_TRUE(isMeasured);
+  double near = 0, alike = 0;
+  const std::string text = told.Get();
+  ASSERT_EQ(std::sscanf(text.c_str(), "SS,D2,%lf", &near), 1) << text;
+  ASSERT_NE(text.find("SS,A2,"), std::string::npos) << text;
+  ASSERT_EQ(std::sscanf(text.c_str() + text.find("SS,A2,"), "SS,A2,%lf", &alike), 1) << text;
+  EXPECT_NEAR(near, 0.75, 0.03);
+  EXPECT_EQ(alike, 1);
 }
 
 TEST(SigBody, ABodyKeepsItsSignatureWhereverItLies) {
