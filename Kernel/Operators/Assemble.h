@@ -66,7 +66,8 @@ class QORExport QORDynTrimSew : public QORTopOperator {
                       QORShell* iSewnShell, int = 1);
   void SetFacesToKeep(const QORListPtrQORFace& iFaces) { _kept = iFaces; }
   void SetExact(bool iOn) { _isExact = iOn; }  // for what fits as it is: nothing is bent to meet
-  /// The border of what is sewn lies on the solid. Where it does not, a refusal comes at once.
+  /// The border of what is sewn lies on the solid. Where it does not, a refusal comes at once. Then an open skin will do
+  /// for the solid, too, if its free borders are flat: where the other border reaches these it becomes part of them.
   void SetEndsOnSolid(bool iOn) { _endsOnSolid = iOn; }
   int RunOperator() override;
 

@@ -27,11 +27,12 @@ class QORAutoBaseGhostTrackBasicConstructor : public QORAutoBaseConstructor {
   const char* GetClassDesc() override { return "GhostTrack"; }
 
  private:
-  /// Where the curve begins, or ends, and how: square to the neighbour there, towards the other end.
+  /// Where the curve begins, or ends, and how: square to the neighbour there, towards the other end. It leaves the
+  /// neighbour's skin smoothly: what closes the zone is to go on from this, too.
   struct End {
     QORPersistentVertex* name = nullptr;
     QORMathPoint point;
-    QORMathVector alongNeighbour;
+    QORMathVector alongNeighbour, normal = {0, 0, 0};  // of the skin; none where the neighbour lies on none
   };
   bool FindEnd(int iSide, QORAutoBaseThreadContext* iContext, End& oEnd) const;
   QORBody* CreateWire(const End& iStart, const End& iEnd, QORAutoBaseThreadContext* iContext) const;
@@ -47,8 +48,11 @@ bool QORAutoBaseGhostTrackBasicConstructor::FindEnd(int iSide, QORAutoBaseThread
   QORPersistentBody* const body = neighbour->GetGeoTrackPersistentBody();
   if (!oEnd.name || !along || !body) return false;
   QORVertex* const vertex = oEnd.name->GetVertexRepresentation(iContext, body);
-  return vertex && vertex->GetMathPoint(oEnd.point) >= 0 &&
-         along->GetEndTangent(-relative * iSide, oEnd.alongNeighbour) == S_OK;
+  if (!vertex) return false;
+  if (QORPersistentBody* const skin = neighbour->GetGeoTrack()->GetSidePersistentBody(1))
+    QORAutoBaseUtilities(GetOracle(), iContext)
+        .GetVertexNormalOnBody(vertex, QORVUXCheck(skin->GetBody(iContext)), oEnd.normal);
+  return vertex->GetMathPoint(oEnd.point) >= 0 && along->GetEndTangent(-relative * iSide, oEnd.alongNeighbour) == S_OK;
 }
 
 QORBody* QORAutoBaseGhostTrackBasicConstructor::CreateWire(const End& iStart, const End& iEnd,
@@ -56,7 +60,8 @@ QORBody* QORAutoBaseGhostTrackBasicConstructor::CreateWire(const End& iStart, co
   const QORMathVector chord = iEnd.point - iStart.point;
   QORMathSetOfPointsND points(3), directions(3);
   for (const End* end : {&iStart, &iEnd}) {
-    const QORMathVector across = (end->alongNeighbour ^ chord) ^ end->alongNeighbour;
+    QORMathVector across = (end->alongNeighbour ^ chord) ^ end->alongNeighbour;
+    across = across - end->normal * (across * end->normal);
     // A neighbour along the chord: no direction is square to it and leads to the other end.
     if (across.Norm() <= QORSmoothAngle * chord.Norm()) return nullptr;
     points.AddPoint(end->point);

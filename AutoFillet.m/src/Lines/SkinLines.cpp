@@ -10,6 +10,7 @@
 #include "AutoBase/VoxelGrid.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Ground/NearestPlaces.h"
 #include "Operators/Rules/FaceRoom.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoConstantFilletTool.h"
@@ -97,15 +98,17 @@ void SkinLines::Roll(Half& ioHalf, double iRadius, QORBallRoller& ioRoller) {
 
 // ------------------------------------------------------------------ lines
 
-int SkinLines::FindNeighbour(int iHalf, int Half::*iWay) const {
+const SkinLines::Half& SkinLines::FindEnd(int iHalf, int Half::*iWay) const {
   // Round the vertex, over the smooth edges of the skin.
-  int next = _halves[size_t(iHalf)].*iWay;
-  for (size_t i = 0; i < _halves.size() && !_halves[size_t(next)].isBorder; i++) {
-    const int twin = _halves[size_t(next)].twin;
-    if (twin < 0) return -1;
-    next = _halves[size_t(twin)].*iWay;
-  }
-  return _halves[size_t(next)].isBorder ? next : -1;
+  const Half* next = &_halves[size_t(_halves[size_t(iHalf)].*iWay)];
+  for (size_t i = 0; i < _halves.size() && !next->isBorder && next->twin >= 0; i++)
+    next = &_halves[size_t(_halves[size_t(next->twin)].*iWay)];
+  return *next;
+}
+
+int SkinLines::FindNeighbour(int iHalf, int Half::*iWay) const {
+  const Half& end = FindEnd(iHalf, iWay);
+  return end.isBorder ? int(&end - _halves.data()) : -1;
 }
 
 // A corner point belongs to two fillets. Each needs points of its own, else it finds no partner across its edge; and a
@@ -219,6 +222,25 @@ void SkinLines::Join(int iBefore, int iAfter) {
   if (const Half* const third = FindThird(iBefore, iAfter)) GoRound(*third, before.drawn, after.drawn, before.joint);
 }
 
+/// Where the skin ends, so does the line, and nothing leads round the corner. What closes it begins square to the
+/// line's last piece: this stands on the free border, so that the border goes on smoothly.
+void SkinLines::AddPointsInOpenCorners(int iHalf, Row& ioRow) const {
+  const auto add = [&](const Half& border, const FilletContact& last, const FilletContact& inside) {
+    FilletContact made = Between(last, inside, .5);
+    QORCrvParam place;
+    QORMathVector along;
+    if (border.edge->GetCurve()->GetParamOf(NearestOn(border.edge, last.at.point), place) &&
+        border.edge->EvalTangent(place, along) >= 0)
+      made.at.point = made.at.point + along * ((last.at.point - made.at.point) * along);
+    made.isInCorner = true;
+    return made;
+  };
+  const Half &after = FindEnd(iHalf, &Half::next), &before = FindEnd(iHalf, &Half::previous);
+  if (!after.isBorder && ioRow.back().isInCorner)
+    ioRow.insert(ioRow.end() - 1, add(after, ioRow.back(), ioRow[ioRow.size() - 2]));
+  if (!before.isBorder && ioRow.front().isInCorner) ioRow.insert(ioRow.begin() + 1, add(before, ioRow[0], ioRow[1]));
+}
+
 void SkinLines::SetBack(Half& ioHalf) {
   constexpr double kSetback = 0.5;  // of the radius: a fill needs some width at its corners
   Half& twin = _halves[size_t(ioHalf.twin)];
@@ -242,6 +264,7 @@ void SkinLines::SetBack(Half& ioHalf) {
       row.push_back(one);
       row.back().isInCorner = one.share < from || one.share > to;
     }
+    AddPointsInOpenCorners(int(half - _halves.data()), row);
     half->drawn = row;
     for (FilletContact& one : half->joint) one.isInCorner = true;
   }

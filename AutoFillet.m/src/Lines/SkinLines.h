@@ -52,9 +52,11 @@ class SkinLines {
   void FindBorders(QORAutoBaseAtomicOperation& iShell);
   void RollBalls(QORBallRoller& ioRoller, const QORAutoConstantFilletTool& iTool);
   void Roll(Half& ioHalf, double iRadius, QORBallRoller& ioRoller);  // for its twin, too
-  int FindNeighbour(int iHalf, int Half::*iWay) const;  // the next or the previous one along the border; or -1
+  const Half& FindEnd(int iHalf, int Half::*iWay) const;  // the next border or the previous one, or a free edge
+  int FindNeighbour(int iHalf, int Half::*iWay) const;    // the next or the previous one along the border; or -1
   SkinLine DrawLine(const std::vector<int>& iHalves, bool iIsClosed) const;
   void Join(int iBefore, int iAfter);
+  void AddPointsInOpenCorners(int iHalf, Row& ioRow) const;
   void SetBack(Half& ioHalf);
   bool CutAtCrossing(Row& ioBefore, Row& ioAfter) const;
   void GoRound(const Half& iThird, Row& ioBefore, Row& ioAfter, Row& oBetween) const;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "ComputedOperator.h"
+#include "Fill/LidSewing.h"
 #include "Geometry/Factory.h"
 #include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
@@ -113,7 +114,11 @@ int QORDynTrimSew::RunOperator() {
     for (QORFace* face : _offered)
       if (!_kept.Locate(face)) options.offered.push_back(run.GetShape(face));
     TopoDS_Shape skin = _sewnShell ? run.GetShape(_sewnShell) : run.GetShape(_sewn);
-    return cutting::SewInto(run.GetShape(_solid), skin, options, run.GetProgress());
+    const TopoDS_Shape solid = run.GetShape(_solid);
+    const bool isOpen = cutting::CellsOf(solid, TopAbs_SOLID).empty() &&
+                        !cutting::BorderOf(cutting::CellsOf(solid, TopAbs_FACE)).empty();
+    return isOpen && _endsOnSolid ? skins::SewUnderLids(solid, skin, options, run.GetProgress())
+                                  : cutting::SewInto(solid, skin, options, run.GetProgress());
   });
 }
 
