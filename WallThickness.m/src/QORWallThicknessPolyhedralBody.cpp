@@ -6,6 +6,7 @@
 
 #include "Base/Error.h"
 #include "Base/Trace.h"
+#include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Meshes/PolyMesh.h"
 #include "Meshes/Search.h"
@@ -162,9 +163,11 @@ double GetThicknessBetweenStops(const Point& iPoint) {
   double least = QORMathInfinite;
   for (int k = 0; k < 3; k++) {
     const Attribute& vertex = *iPoint.face->GetVertexAttribute(corners[k]);
+    const double slope = 1 + inwards * vertex.touch;
+    if (slope < QORNoDirection) return -1;  // that plane stops no sphere here
     const double room = (vertices[k] - vertices[0] - place) * vertex.touch +
                         (1 + vertex.direction * vertex.touch) * vertex.thickness / 2;
-    least = std::min(least, 2 * room / (1 + inwards * vertex.touch));
+    least = std::min(least, 2 * room / slope);
   }
   return least;
 }
