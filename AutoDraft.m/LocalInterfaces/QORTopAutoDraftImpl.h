@@ -11,6 +11,7 @@
 class Bodies;
 class QORAutoDraftShell;
 struct DraftedSide;
+struct ForeseenDraft;
 struct MoldHalves;
 
 class QORTopAutoDraftImpl : public QORExtTopOperator {
@@ -42,6 +43,10 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
                         Bodies& ioBodies, QORVUXProgressBar& ioProgress);
   bool ShowsBothSides() const { return settings.bothSides && settings.parting; }
   void Preview(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies);
+  void ForeseeByDraft(DraftSettings iSettings, const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies,
+                      QORVUXProgressBar& ioProgress, ForeseenDraft& ioForeseen);
+  void ForeseeBySketch(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
+                       QORVUXProgressBar& ioProgress, ForeseenDraft& ioForeseen);
   QORBody* CloseResult(const std::vector<QORBody*>& iPieces, const QORTopData& iData, Bodies& ioBodies);
   void WarnConicalFacesRemain(const QORListPtrQORFace& iCorners);
   int ReportUncreatedDrafts(const DraftedSide& iSide, QORBody* iResult, QORVUXJournalList& ioJournal);

@@ -97,6 +97,10 @@ class QORExport QORWallDraft : public QORTopOperator {
   std::vector<QORDraftRefusal> _left, _refusals;
 };
 
+/// The lines of a drafted solid, round those of its faces that the draft has inclined.
+QORExport std::vector<QORDraftLine> QORFindDraftLines(QORBody* iDrafted, const QORListPtrQORFace& iInclined,
+                                                      const QORMathDirection& iPulling, QORWallDraft::Mode iMode);
+
 /// The slopes of some faces of a solid, in their order.
 QORExport std::vector<QORFaceSlopes> QORMeasureSlopes(QORBody* iSolid, const QORListPtrQORFace& iFaces,
                                                       const QORMathDirection& iDirection);

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <memory>
+#include <string>
 
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
@@ -25,9 +26,9 @@ struct Shown {
 };
 
 Shown Compare(OneRun& ioRun, QORBody* iPart, const QORMathDirection& iPulling, double iDegrees = 5,
-              int iLastKind = QORDraftLine::Reflect) {
+              int iLastKind = QORDraftLine::Reflect, QORTopAutoDraft::QORAutoDraftMode iMode = QORTopAutoDraft::Add) {
   const auto create = [&] {
-    return QORCreateTopAutoDraft(&ioRun.factory, &ioRun.data, iPart, iDegrees, iPulling, QORTopAutoDraft::Add);
+    return QORCreateTopAutoDraft(&ioRun.factory, &ioRun.data, iPart, iDegrees, iPulling, iMode);
   };
   QORListPtrQORCell cells;
   ioRun.Result(create())->GetCells(1, cells);
@@ -66,35 +67,45 @@ QORBody* Combined(OneRun& ioRun, int iKind, QORBody* iOne, QORBody* iOther) {
 
 }  // namespace
 
-// Its ends turn and hang from the upper halves of their rims, wherever the edges of these begin. Nothing lies below its
-// sides that could catch inclined ones.
+// Its ends hang from the upper halves of their rims, wherever the edges of these begin. Where a rim is steeper than the
+// inclined end it cannot hold that. Nothing lies below its sides that could catch inclined ones.
 TEST(DraftPreview, OfALyingRodShowsHalfOfEachRim) {
   for (const QORMathDirection& pulling : {QORMathDirection(1, 0, 0), QORMathDirection(0, 1, 0)}) {
     OneRun run;
     const Shown shown = Compare(run, Shapes::Cylinder(&run.factory, 5, 20), pulling);
-    EXPECT_NEAR(shown.length, 2 * 5 * M_PI, .3);
+    EXPECT_GT(shown.length, 2 * 5 * (M_PI - 2 * 5 * M_PI / 180));
+    EXPECT_LT(shown.length, 2 * 5 * M_PI);
     EXPECT_NEAR(shown.onEdges, shown.length, 1e-6);
   }
 }
 
-// Its round runs out to a point, which only walls that hang can cover. The draft is a frustum: its top has four edges,
-// and all that is shown of its foot are edges, too.
+// Its round runs out to a point. Some walls can only hang beside that, and which of them do depends on the way. Round
+// the neutral face of 40, 30 or 20 by another of these, and round where its walls end, all lines are edges of the
+// draft.
 TEST(DraftPreview, OfABoxWhoseRoundRunsOut) {
-  OneRun run;
-  const Shown shown = Compare(run, Shapes::BoxWithGrowingRound(&run.factory), {1, 0, 0}, 5, QORDraftLine::Landing);
-  EXPECT_GT(shown.length, 2 * (30 + 20) + 2 * 30);
-  EXPECT_NEAR(shown.onEdges, shown.length, 1e-6);
+  const double sides[] = {40, 30, 20};
+  for (const auto mode : {QORTopAutoDraft::Add, QORTopAutoDraft::Remove})
+    for (const int axis : {0, 1, 2})
+      for (const int sense : {1, -1}) {
+        SCOPED_TRACE(std::to_string(mode) + ", axis " + std::to_string(sense * (axis + 1)));
+        OneRun run;
+        const QORMathDirection pulling(sense * (axis == 0), sense * (axis == 1), sense * (axis == 2));
+        const Shown shown =
+            Compare(run, Shapes::BoxWithGrowingRound(&run.factory), pulling, 5, QORDraftLine::Landing, mode);
+        EXPECT_GT(shown.length, 1.5 * 2 * (40 + 30 + 20 - sides[axis]));
+        EXPECT_NEAR(shown.onEdges, shown.length, 1e-6);
+      }
 }
 
 // Cut flat below its middle the rod has a foot, on which inclined sides land: these hang from the two lines where the
-// round is steep enough.
+// round is steep enough. The rims end there, 5 degrees above the middle.
 TEST(DraftPreview, OfARodWithAFootShowsItsSides) {
   OneRun run;
   QORBody* const rod =
       Combined(run, 3, Shapes::Cylinder(&run.factory, 5, 20), Shapes::Box(&run.factory, 10, 20, 40, {-13, -10, -10}));
   const Shown shown = Compare(run, rod, QORMathDirection(1, 0, 0));
-  EXPECT_NEAR(shown.length, 2 * 5 * M_PI + 2 * 20, .5);
-  EXPECT_NEAR(shown.onEdges, shown.length, .02 * shown.length);
+  EXPECT_NEAR(shown.length, 2 * 5 * (M_PI - 2 * 5 * M_PI / 180) + 2 * 20, .1);
+  EXPECT_NEAR(shown.onEdges, shown.length, 1e-6);
 }
 
 // The head of a lying screw, with a chamfered hexagon in it. Were its front to meet the chamfer anew, their border

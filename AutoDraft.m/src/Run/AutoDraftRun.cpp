@@ -1,11 +1,13 @@
 #include <algorithm>
 #include <cmath>
 #include <iomanip>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <sstream>
+#include <utility>
 
 #include "AutoBase/Debug.h"
 #include "Base/System.h"
@@ -663,57 +665,100 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, const
   return side;
 }
 
-/// What the draft would do, on both sides of the parting if the caller wants that, as lines.
-void QORTopAutoDraftImpl::Preview(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
-                                  Bodies& ioBodies) {
+/// What a preview has found out.
+struct ForeseenDraft {
   bool needsDraft = false;
   Reasons reasons, inTheWay;
   std::vector<QORDraftLine> lines;
+};
+
+/// Drafts the upper half, for its lines.
+void QORTopAutoDraftImpl::ForeseeByDraft(DraftSettings iSettings, const MoldHalves& iHalves, const QORTopData& iData,
+                                         Bodies& ioBodies, QORVUXProgressBar& ioProgress, ForeseenDraft& ioForeseen) {
+  iSettings.previewOnly = false;
+  const DraftedSide drafted = DraftSide(iSettings, iHalves, iData, ioBodies, ioProgress);
+  ioForeseen.needsDraft |= drafted.needsDraft;
+  for (const auto& [why, left] : drafted.left) ioForeseen.reasons[why].Append(left);
+  for (const auto& [why, faces] : drafted.inTheWay) ioForeseen.inTheWay[why].Append(faces);
+  const QORMathDirection pulling(iSettings.pulling);
+  const QORListPtrQORFace walls = QORAutoDraftShell(iHalves.upper, iSettings.pulling, iSettings.angle).GetWalls();
+  for (QORBody* solid : drafted.solids) {
+    // Some of what hangs from bent borders leans by a little more than the angle.
+    const QORAutoDraftShell faces(solid, iSettings.pulling, iSettings.angle);
+    QORListPtrQORFace inclined = drafted.inclined;
+    inclined.Append(drafted.fromBelow);
+    for (QORFace* wall : ImagesOf(walls, *iData.GetJournal(), solid))
+      if (faces.ComputeFaceMoldability(wall) == QORMoldable) inclined.AppendUnique(wall);
+    std::ranges::move(
+        QORFindDraftLines(solid, inclined, pulling, iSettings.adds ? QORWallDraft::Add : QORWallDraft::Remove),
+        std::back_inserter(ioForeseen.lines));
+  }
+}
+
+void QORTopAutoDraftImpl::ForeseeBySketch(const DraftSettings& iSettings, const MoldHalves& iHalves,
+                                          const QORTopData& iData, QORVUXProgressBar& ioProgress,
+                                          ForeseenDraft& ioForeseen) {
+  QORVUXJournalList& journal = *iData.GetJournal();
+  QORBody* const solid = iHalves.upper;
+  QORListPtrQORFace voids = ImagesOf(QORAutoDraftShell::FindVoids(iSettings.body), journal, solid);
+  voids.Append(FindCuts(solid, iSettings, iHalves));
+  const Looked looked = LookAt(solid, iSettings, voids, journal);
+  if (!settings.bothSides) CheckKeepFaces(looked.kept, looked.faces, journal);
+  if (looked.faces.GetDrafted().Size())
+    Warn(QORDraftExists, OriginsIn(settings.body, looked.faces.GetDrafted(), journal));
+  if (!looked.faces.NeedDraft()) return;
+  ioForeseen.needsDraft = true;
+  WallLedger ledger(iSettings.fromUpright);
+  double budget = kBudget, forWedges = kForWedges;
+  QORListPtrQORFace resting = looked.kept;
+  resting.Append(voids);
+  const MoldHalf half{solid,      looked.faces, resting, looked.hanging, looked.fromBelow,
+                      ioProgress, ledger,       budget,  forWedges};
+  SketchHalf(iSettings, half, ioForeseen.lines);
+  for (const auto& [why, left] : looked.reasons) ioForeseen.reasons[why].Append(left);
+  if (const QORListPtrQORFace& partly = looked.faces.GetPartlyMoldable(); partly.Size())
+    ioForeseen.reasons[kSteepInPart].Append(partly);
+  for (QORFace* wall : looked.faces.GetWalls())
+    if (const WallLedger::Attempt* const refusal = ledger.FindRefusal(wall)) {
+      ioForeseen.reasons[refusal->why].Append(wall);
+      if (refusal->inTheWay) ioForeseen.inTheWay[refusal->why].AppendUnique(refusal->inTheWay);
+    }
+  if (QORMathDebug::integerGetEnv("QORAutoDraftLedger"))
+    ledger.Print(
+        "Preview",
+        [&](QORFace* iWall) {
+          const WallLedger::Attempt* const refusal = ledger.FindRefusal(iWall);
+          return refusal ? WallLedger::Rest{refusal->why, QORMassProperties3DAPP(iWall).GetArea()} : WallLedger::Rest();
+        },
+        QORVUXOutput::GetOut());
+}
+
+/// What the draft would do, on both sides of the parting if the caller wants that, as lines.
+void QORTopAutoDraftImpl::Preview(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
+                                  Bodies& ioBodies) {
+  // Which walls hang, and what becomes of those beside them, only the drafted solid tells. Up to so many faces that
+  // takes no longer than a user waits for a preview; on larger parts most walls turn, as a sketch tells.
+  constexpr int kMostFacesToDraft = 40;
+  ForeseenDraft foreseen;
+  auto& [needsDraft, reasons, inTheWay, lines] = foreseen;
   std::vector<QORAutoDraftPartingFittedTrack> tracks;  // of both halves
   QORVUXJournalList& journal = *iData.GetJournal();
   for (const bool isLower : {false, true}) {
     if (isLower && !ShowsBothSides()) break;
     DraftSettings ofHalf = iSettings;
-    if (isLower) ofHalf.pulling = -ofHalf.pulling;
+    MoldHalves half = iHalves;
+    if (isLower) ofHalf.pulling = -ofHalf.pulling, std::swap(half.upper, half.lower);
     QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
-    const QORListPtrQORFace allVoids = QORAutoDraftShell::FindVoids(ofHalf.body);
-    for (QORBody* solid : SolidsOf(isLower ? iHalves.lower : iHalves.upper, journal, ioBodies)) {
-      QORListPtrQORFace voids = ImagesOf(allVoids, journal, solid);
-      voids.Append(FindCuts(solid, ofHalf, iHalves));
-      const Looked looked = LookAt(solid, ofHalf, voids, journal);
-      if (!settings.bothSides) CheckKeepFaces(looked.kept, looked.faces, journal);
-      if (looked.faces.GetDrafted().Size())
-        Warn(QORDraftExists, OriginsIn(settings.body, looked.faces.GetDrafted(), journal));
-      if (!looked.faces.NeedDraft()) continue;
-      needsDraft = true;
-      WallLedger ledger(ofHalf.fromUpright);
-      double budget = kBudget, forWedges = kForWedges;
-      QORListPtrQORFace resting = looked.kept;
-      resting.Append(voids);
-      const MoldHalf half{solid,    looked.faces, resting, looked.hanging, looked.fromBelow,
-                          progress, ledger,       budget,  forWedges};
-      SketchHalf(ofHalf, half, lines);
-      for (const auto& [why, left] : looked.reasons) reasons[why].Append(left);
-      if (const QORListPtrQORFace& partly = looked.faces.GetPartlyMoldable(); partly.Size())
-        reasons[kSteepInPart].Append(partly);
-      for (QORFace* wall : looked.faces.GetWalls())
-        if (const WallLedger::Attempt* const refusal = ledger.FindRefusal(wall)) {
-          reasons[refusal->why].Append(wall);
-          if (refusal->inTheWay) inTheWay[refusal->why].AppendUnique(refusal->inTheWay);
-        }
-      if (QORMathDebug::integerGetEnv("QORAutoDraftLedger"))
-        ledger.Print(
-            "Preview",
-            [&](QORFace* iWall) {
-              const WallLedger::Attempt* const refusal = ledger.FindRefusal(iWall);
-              return refusal ? WallLedger::Rest{refusal->why, QORMassProperties3DAPP(iWall).GetArea()}
-                             : WallLedger::Rest();
-            },
-            QORVUXOutput::GetOut());
+    QORBody* const all = half.upper;
+    for (QORBody* solid : SolidsOf(all, journal, ioBodies)) {
+      half.upper = solid;
+      if (solid->GetFaces().Size() <= kMostFacesToDraft)
+        ForeseeByDraft(ofHalf, half, iData, ioBodies, progress, foreseen);
+      else
+        ForeseeBySketch(ofHalf, half, iData, progress, foreseen);
     }
     if (ShowsBothSides())
-      tracks.emplace_back(lines, isLower ? iHalves.lower : iHalves.upper, iHalves.made.back(),
-                          QORMathDirection(ofHalf.pulling), ofHalf.angle);
+      tracks.emplace_back(lines, all, half.made.back(), QORMathDirection(ofHalf.pulling), ofHalf.angle);
   }
   for (size_t i = 0; i < tracks.size(); i++) tracks[i].AppendOwnLines(tracks[1 - i], i > 0, lines);
   for (QORDraftLine& line : lines) {

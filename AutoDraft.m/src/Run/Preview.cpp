@@ -117,19 +117,12 @@ Moves Sketch(const DraftSettings& iSettings, const MoldHalf& iHalf, std::optiona
   std::vector<QORDraftLine> lines = way.turning->FindLines(), others;
   iHalf.budget = way.turning->GetBudget();
 
-  // Of walls that cannot turn those get wedges that can. Few hang, unless the part is small: there all do beside one
-  // that others keep from turning, as they would end in steps.
-  const bool cutsColumns = way.turning->MayCutColumns(), mayHang = SavesMatterFirst(iHalf.solid) && !cutsColumns;
-  const bool hangsAll = mayHang && way.left.Size() && !way.refusals.empty();
+  // Of walls that cannot turn those get wedges that can. Few hang on parts so large that they are sketched.
   QORListPtrQORFace hung = FindOpen(plan.leaning, iHalf.solid, iSettings.pulling), waiting = plan.unevenBelow;
-  hung.Append(hangsAll ? plan.turning : way.hanging);
-  if (hangsAll) lines.clear();
-  if (hangsAll || !way.takesFromBelow) waiting.Append(plan.fromBelow);
+  hung.Append(way.hanging);
+  if (!way.takesFromBelow) waiting.Append(plan.fromBelow);
   QORListPtrQORFace wedged;
-  if (mayHang)
-    for (QORFace* left : way.left) hung.AppendUnique(left);
-  else if (!cutsColumns)
-    wedged = way.left;
+  if (!way.turning->MayCutColumns()) wedged = way.left;
   hung.Remove(waiting), wedged.Remove(waiting), wedged.Remove(hung);
   if (iHalf.hasRounds) {
     // Their turn comes when the walls at their ends are inclined: only those that stay keep them from it.
@@ -150,7 +143,7 @@ Moves Sketch(const DraftSettings& iSettings, const MoldHalf& iHalf, std::optiona
     if (line.face && hung.Locate(line.face)) inclined.AppendUnique(line.face);
   std::erase_if(lines, [&](const QORDraftLine& line) { return line.face && inclined.Locate(line.face) > 0; });
   const double tolerance = 10 * iHalf.solid->GetFactory()->GetResolution();
-  Moves moves = hangsAll ? Moves() : way.turning->FindMoved();
+  Moves moves = way.turning->FindMoved();
   Prolong(others, moves, tolerance);
   const size_t before = ioLines.size();
   for (std::vector<QORDraftLine>* found : {&lines, &others}) std::ranges::move(*found, std::back_inserter(ioLines));

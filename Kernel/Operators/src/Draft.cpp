@@ -7,8 +7,8 @@
 
 #include "ComputedOperator.h"
 #include "Draft/DraftRoads.h"
-#include "Draft/Read/DraftSlopes.h"
 #include "Draft/DraftStrip.h"
+#include "Draft/Read/DraftSlopes.h"
 #include "DraftLines.h"
 #include "Geometry/OcctGeometry.h"
 #include "Maths/Constants.h"
@@ -126,6 +126,15 @@ int QORWallDraft::RunOperator() {
     _left = left.As<QORDraftRefusal>(faceOf), _refusals = refusals.As<QORDraftRefusal>(faceOf);
     return outcome;
   });
+}
+
+std::vector<QORDraftLine> QORFindDraftLines(QORBody* iDrafted, const QORListPtrQORFace& iInclined,
+                                            const QORMathDirection& iPulling, QORWallDraft::Mode iMode) {
+  QORShapes inclined;
+  for (QORFace* face : iInclined) inclined.push_back(QORShapeRun::GetOwnShape(face));
+  return QORToLines(drafts::LinesRound(inclined, QORShapeRun::GetOwnShape(iDrafted), QORToOcct(QORMathVector(iPulling)),
+                                       iMode == QORWallDraft::Remove),
+                    iDrafted);
 }
 
 std::vector<QORFaceSlopes> QORMeasureSlopes(QORBody* iSolid, const QORListPtrQORFace& iFaces,

@@ -21,6 +21,9 @@ struct Line {
   TopoDS_Face face{};  // beside a wall that turns, or the wall itself, of one that hangs; of the part as it was
 };
 
+/// The same on a solid that is drafted, round those of its faces that the draft has inclined.
+std::vector<Line> LinesRound(const QORShapes& iInclined, const TopoDS_Shape& iDrafted, const gp_Vec& iUp, bool iIsCut);
+
 class Rooms;
 /// What of some lines lies inside rooms, or outside.
 void TakeLines(const Rooms& iRooms, bool iInside, const std::vector<Line>& iLines, std::vector<Line>& ioLines);
