@@ -488,8 +488,38 @@ INSTANTIATE_TEST_SUITE_P(
                     },
                     {0, -10, 10},
                     {{{0, -10, 5}, {0, -5, 10}},
-                     {{-10 * std::cos(0.1), 10 * std::sin(0.1), 3}, {0, -5, 10}, {0, 5 * std::tan(pi / 12), 5}}}}),
+                     {{-10 * std::cos(0.1), 10 * std::sin(0.1), 3}, {0, -5, 10}, {0, 5 * std::tan(pi / 12), 5}}}},
+        // The flank of a pad comes down to the ground smoothly: there a piece closes the strip. The ground is in three
+        // faces, which become one; the piece lies on that below the pad.
+        SupportCase{"EndsOnDividedGround",
+                    [](QORGeoFactory* factory) {
+                      QORBody* const pad = ResultOf(QORPGMCreateDynBoolean(
+                          factory, QORTopData(), 3, Shapes::Box(factory, 80, 8, 40, {0, -44, 40}),
+                          Shapes::Cylinder(factory, 40, 80)));
+                      QORBody* const block = ResultOf(QORPGMCreateDynBoolean(
+                          factory, QORTopData(), 1, Shapes::Box(factory, 160, 40, 80, {-80, -80, 0}), pad));
+                      return ResultOf(QORCreateTopDisconnect(
+                          factory, QORTopData(), block,
+                          Shapes::Polyline(factory, {{0, -40, 0}, {0, -40, 40}, {-80, -40, 40}})));
+                    },
+                    {11.2, -38.4, 40},
+                    {{{11.2, -38.4, 60}, {40, -38, 40}}, {{11.2, -38.4, 60}, {40, -38, 40}, {40, -40, 20}}}}),
     [](const auto& info) { return info.param.name; });
+
+// The top of a bar falls off towards one side. Both strips at its end run on under the slope and meet there in a short
+// edge, nearly 3 beyond the top: it lies at the end only.
+TEST(Fillet, AnEdgeBetweenStripsComesFromFacesNearIt) {
+  QORGeoFactory factory;
+  QORBody* const bar = Shapes::Bar(&factory, {{0, 0, 0}, {0, 14, 0}, {0, 14, 8}, {0, 10, 10}, {0, 0, 10}}, {20, 0, 0});
+  Filleted result;
+  Fillet(result, bar, EdgesAt(bar, {{20, 5, 10}, {20, 14, 4}}), 1.4);
+  ASSERT_TRUE(result.body);
+  EXPECT_TRUE(JournalIsComplete({bar}, result.body, &result.journal));
+  QORListPtrQORGeometry origins;
+  result.journal.FindFirsts(Shapes::EdgeAt(result.body, {20, 12.63, 8.63}), origins);
+  ASSERT_EQ(origins.Size(), 1);
+  EXPECT_EQ(origins[1], Shapes::FaceAt(bar, {20, 5, 5}));
+}
 
 // A cup with a mitre on its rim. One fillet cuts the mitre off, another one draws it out at its other end: what is left
 // is still the mitre.

@@ -33,6 +33,10 @@ bool Has(const QORShapes& shapes, const TopoDS_Shape& one) {
   return std::ranges::any_of(shapes, [&](const TopoDS_Shape& shape) { return shape.IsSame(one); });
 }
 
+bool HasAny(const QORShapes& shapes, const QORShapes& some) {
+  return std::ranges::any_of(some, [&](const TopoDS_Shape& one) { return Has(shapes, one); });
+}
+
 bool LiesIn(const gp_Pnt& point, const TopoDS_Shape& face) {
   return BRepClass_FaceClassifier(TopoDS::Face(face), point, skins::kResolution).State() == TopAbs_IN;
 }
@@ -195,7 +199,8 @@ void History::Add(const Change& iChange, const Skin& iSkin) {
     AddThird(strip.face, iSkin, own);
     // A piece in a corner may touch strips only: it comes from what they came from.
     if (!own[0].empty() || !own[1].empty()) continue;
-    for (const Neighbour& beside : NeighboursOf(strip.face, iSkin)) AddOrigins(beside.root, own[0]);
+    for (const Neighbour& beside : NeighboursOf(strip.face, iSkin))
+      for (const TopoDS_Shape& root : beside.roots) AddOrigins(root, own[0]);
     if (!own[0].empty()) continue;
     for (int side : {0, 1})
       for (const TopoDS_Shape& root : RootsOf(strip.supports[side])) AddOrigins(root, own[side]);
@@ -210,8 +215,8 @@ void History::AddThird(const TopoDS_Face& strip, const Skin& skin, Supports& ioS
     if (const Supports* const other = beside.sharp ? nullptr : FindStrip(beside.face))
       for (const QORShapes& side : *other) around.insert(around.end(), side.begin(), side.end());
   for (const Neighbour& beside : neighbours)
-    if (!beside.sharp && _given->Contains(beside.root) && Has(around, beside.root) && !Has(ioSupports[0], beside.root))
-      AddOnce(ioSupports[1], beside.root);
+    if (!beside.sharp && IsGiven(beside) && HasAny(around, beside.roots) && !HasAny(ioSupports[0], beside.roots))
+      for (const TopoDS_Shape& root : beside.roots) AddOnce(ioSupports[1], root);
 }
 
 void History::TakeBack(const QORShapes& iFaces) {
@@ -230,7 +235,8 @@ void History::NoteRemade(const Change& change, const Skin& skin) {
 void History::GoOnFromRemade(const TopoDS_Face& strip, const Skin& skin, Supports& ioSupports) const {
   Supports former;
   for (const Neighbour& beside : NeighboursOf(strip, skin))
-    if (!beside.sharp && Seek(&Past::remade, beside.root)) AddOrigins(beside.root, former[former[0].empty() ? 0 : 1]);
+    if (const TopoDS_Shape& root = beside.roots.front(); !beside.sharp && Seek(&Past::remade, root))
+      AddOrigins(root, former[former[0].empty() ? 0 : 1]);
   if (!former[1].empty())
     ioSupports = former;
   else
@@ -253,7 +259,7 @@ std::vector<History::Neighbour> History::NeighboursOf(const TopoDS_Face& strip, 
     if (BRep_Tool::Degenerated(edge)) continue;
     for (const int number : skin.FacesOf(edge))
       if (const TopoDS_Face& face = skin.GetFace(number); !face.IsSame(strip))
-        neighbours.push_back({face, RootsOf(face).front(), edge, skin.IsSharp(edge)});
+        neighbours.push_back({face, RootsOf(face), edge, skin.IsSharp(edge)});
   }
   return neighbours;
 }
@@ -276,15 +282,14 @@ History::Supports History::SupportsOf(const Change::Strip& strip, const Change& 
   Supports named{RootsOf(strip.supports[0]), RootsOf(strip.supports[1])};
   const std::vector<Neighbour> neighbours = NeighboursOf(strip.face, skin);
   const auto isBeside = [&](const QORShapes& side) {
-    return std::ranges::any_of(neighbours, [&](const Neighbour& one) { return Has(side, one.root); });
+    return std::ranges::any_of(neighbours, [&](const Neighbour& one) { return HasAny(side, one.roots); });
   };
   // The one with the longest common border among the given faces that have not been named.
   const auto findOther = [&](bool sharp) {
     const Neighbour* found = nullptr;
     double longest = 0;
     for (const Neighbour& one : neighbours) {
-      if (one.sharp != sharp || !_given->Contains(one.root) || Has(named[0], one.root) || Has(named[1], one.root))
-        continue;
+      if (one.sharp != sharp || !IsGiven(one) || HasAny(named[0], one.roots) || HasAny(named[1], one.roots)) continue;
       const double length = LengthOf(one.border);
       if (length > longest) longest = length, found = &one;
     }
@@ -297,7 +302,7 @@ History::Supports History::SupportsOf(const Change::Strip& strip, const Change& 
   };
   const auto goesOn = [&](const Neighbour& other, int side) {
     return std::ranges::any_of(NeighboursOf(other.face, skin),
-                               [&](const Neighbour& one) { return !one.sharp && Has(named[side], one.root); });
+                               [&](const Neighbour& one) { return !one.sharp && HasAny(named[side], one.roots); });
   };
   std::vector<int> missing;
   for (int side : {0, 1})
@@ -309,9 +314,9 @@ History::Supports History::SupportsOf(const Change::Strip& strip, const Change& 
   }
   for (const int side : missing) {
     if (const Neighbour* const other = findOther(false))
-      named[side] = {other->root};
+      named[side] = other->roots;
     else if (const Neighbour* const end = findOther(true); end && isThere(strip.supports[side]))
-      named[side].push_back(end->root);  // it lies in a corner of three faces
+      std::ranges::copy(end->roots, std::back_inserter(named[side]));  // it lies in a corner of three faces
   }
   Supports origins;
   for (int side : {0, 1})
@@ -365,17 +370,30 @@ QORShapes History::OriginsOf(const TopoDS_Face& strip, const Supports& supports,
   for (const QORShapes& side : supports)
     for (const TopoDS_Shape& origin : side) AddOnce(origins, origin);
   for (const Neighbour& beside : NeighboursOf(strip, skin))
-    if (Seek(&Past::joined, beside.root)) lines.push_back(beside.border);
+    if (Seek(&Past::joined, beside.roots.front())) lines.push_back(beside.border);
   return Reached(lines, origins);
 }
 
-// What is cut from a given face lies on it. Between strips alone, it comes from what they came from.
+// What is cut from a given face lies on it. Between strips alone, it comes from what they came from. Where a strip runs
+// on beyond one of its faces, an edge that ends at others does not come from that one.
 QORShapes History::OriginsBeside(const TopoDS_Shape& cell, const Skin& skin) const {
   QORShapes grounds, origins;
   for (const int number : skin.FacesOf(cell))
     for (const TopoDS_Shape& root : RootsOf(skin.GetFace(number)))
       _given->Contains(root) ? AddOnce(grounds, root) : AddOrigins(root, origins);
-  return Reached({cell}, grounds.empty() ? origins : grounds);
+  if (!grounds.empty()) return Reached({cell}, grounds);
+  QORShapes atEnds;
+  bool endsAtFaces = true;
+  for (TopExp_Explorer end(cell, TopAbs_VERTEX); end.More(); end.Next()) {
+    bool isAtFace = false;
+    for (const int number : skin.FacesOf(end.Current()))
+      for (const TopoDS_Shape& root : RootsOf(skin.GetFace(number))) {
+        isAtFace |= _given->Contains(root);
+        if (Has(origins, root)) AddOnce(atEnds, root);
+      }
+    endsAtFaces &= isAtFace;
+  }
+  return Reached({cell}, endsAtFaces && !atEnds.empty() ? atEnds : origins);
 }
 
 // None beside a given face: there it may lie in the place of a former edge, which goes on in it.

@@ -36,11 +36,12 @@ class History {
   const Supports* FindStrip(const TopoDS_Face& face) const;  // null: it is none, and was not cut from one
   struct Neighbour {
     TopoDS_Face face;
-    TopoDS_Shape root;
+    QORShapes roots;  // several where it was joined
     TopoDS_Edge border;
     bool sharp;
   };
   std::vector<Neighbour> NeighboursOf(const TopoDS_Face& strip, const Skin& skin) const;
+  bool IsGiven(const Neighbour& beside) const { return _given->Contains(beside.roots.front()); }
   void AddOrigins(const TopoDS_Shape& root, QORShapes& ioOrigins) const;
   Supports SupportsOf(const Change::Strip& strip, const Change& change, const Skin& skin) const;
   QORShapes NearestTo(const QORShapes& lines, const QORShapes& parts) const;
