@@ -119,6 +119,20 @@ TEST(Projection, NoFaceIsTooNarrowToBeSeen) {
   }
 }
 
+// A roof with a ridge 0.005 wide: one vertex as wide as that had stood for the image on it.
+TEST(Projection, TheImageOnANarrowFaceIsAnEdge) {
+  OneRun run;
+  QORBody* const roof = Shapes::Bar(
+      &run.factory, {{0, 0, 0}, {20, 0, 0}, {20, 0, 8}, {10.005, 0, 10}, {10, 0, 10}, {0, 0, 8}}, {0, 10, 0});
+  QORBody* const line = Shapes::Polyline(&run.factory, {{2, 5, 20}, {18, 5, 20}});
+  const QORMathDirection down(0, 0, -1);
+  QORBody* const image = run.Result(QORCreateTopSmartProject(&run.factory, run.data, line, roof, &down));
+  ASSERT_TRUE(image);
+  EXPECT_NEAR(Measures::Length(image), 8 * std::hypot(1, 0.2) + 0.005 + 7.995 * std::hypot(1, 2 / 9.995), 1e-5);
+  EXPECT_LT(image->GetTolerance(), 1e-3);
+  EXPECT_TRUE(JournalIsComplete({line}, image, &run.journal, {roof}));
+}
+
 // A line beside a pipe, two radii off its axis and parallel to a plane through it: places go down to the pipe by
 // shrinking towards the axis. For the large pipe the image needs many places.
 TEST(Projection, AWireFallsOnAPipeFromFarOutside) {

@@ -163,7 +163,7 @@ class Projector {
       std::vector<Stretch> covered;
       for (const Branch& branch : branches) {
         covered.push_back({branch.From(), branch.To()});
-        TopoDS_Edge image = ImageOf(edge, curve, branch);
+        TopoDS_Edge image = ImageOf(edge, curve, branch, IsCrossing(branch, branches));
         if (image.IsNull()) continue;
         images.push_back(image);
         double least = 1e100;
@@ -374,13 +374,22 @@ class Projector {
 
   // ---- images
 
+  // Between two others the way passes over a narrow face.
+  bool IsCrossing(const Branch& iBranch, const std::vector<Branch>& iAll) const {
+    const Foot &start = iBranch.places.front().foot, &end = iBranch.places.back().foot;
+    if (Grazes(start) || Grazes(end)) return false;
+    const auto isAt = [](const Foot& one, const Foot& other) { return one.point.Distance(other.point) < kResolution; };
+    return std::ranges::any_of(iAll, [&](const Branch& one) { return isAt(one.places.back().foot, start); }) &&
+           std::ranges::any_of(iAll, [&](const Branch& one) { return isAt(one.places.front().foot, end); });
+  }
+
   TopoDS_Vertex VertexFor(const gp_Pnt& iPoint, const QORShapes& iSources, const TopoDS_Shape& iCarrier,
-                          double iReach = kJoined) {
-    for (const auto& known : _vertices) {
-      double gap = BRep_Tool::Pnt(known).Distance(iPoint);
-      if (gap > iReach) continue;
-      BRep_Builder().UpdateVertex(known, gap * 1.1 + QORSamePlace);
-      return known;
+                          double iReach) {
+    const auto gapTo = [&](const TopoDS_Vertex& known) { return BRep_Tool::Pnt(known).Distance(iPoint); };
+    const auto nearest = std::ranges::min_element(_vertices, {}, gapTo);
+    if (nearest != _vertices.end() && gapTo(*nearest) <= iReach) {
+      BRep_Builder().UpdateVertex(*nearest, gapTo(*nearest) * 1.1 + QORSamePlace);
+      return *nearest;
     }
     _vertices.push_back(VertexAt(iPoint));
     Tell(iSources, iCarrier, _vertices.back());
@@ -388,13 +397,14 @@ class Projector {
   }
 
   // A vertex comes from that of the source when it is the foot of one.
-  TopoDS_Vertex EndOf(const TopoDS_Edge& iSource, const BRepAdaptor_Curve& iCurve, const Branch::Place& iPlace) {
+  TopoDS_Vertex EndOf(const TopoDS_Edge& iSource, const BRepAdaptor_Curve& iCurve, const Branch::Place& iPlace,
+                      double iReach) {
     TopoDS_Shape source = iSource;
     double tiny = 1e-7 * (iCurve.LastParameter() - iCurve.FirstParameter());
     TopoDS_Edge forward = TopoDS::Edge(iSource.Oriented(TopAbs_FORWARD));
     if (iPlace.parameter - iCurve.FirstParameter() < tiny) source = TopExp::FirstVertex(forward);
     if (iCurve.LastParameter() - iPlace.parameter < tiny) source = TopExp::LastVertex(forward);
-    return VertexFor(iPlace.foot.point, {source}, iPlace.foot.cell);
+    return VertexFor(iPlace.foot.point, {source}, iPlace.foot.cell, iReach);
   }
 
   // An image on an edge that turns round and comes back covers what lies between its extremes once.
@@ -406,7 +416,8 @@ class Projector {
     return {std::vector<Branch::Place>(std::min(low, high), std::max(low, high) + 1)};
   }
 
-  TopoDS_Edge ImageOf(const TopoDS_Edge& iSource, const BRepAdaptor_Curve& iCurve, const Branch& iFollowed) {
+  TopoDS_Edge ImageOf(const TopoDS_Edge& iSource, const BRepAdaptor_Curve& iCurve, const Branch& iFollowed,
+                      bool iIsCrossing) {
     const Branch branch = WithoutReturns(iFollowed);
     const Branch::Place &from = branch.places.front(), &to = branch.places.back();
     double length = 0;
@@ -414,8 +425,9 @@ class Projector {
       length += branch.places[i].foot.point.Distance(branch.places[i + 1].foot.point);
     // One vertex takes both ends of anything shorter. Such crumbs are left where a wire runs out over a border, or
     // where the way only grazes a face and a foot runs a thousand times as far as the source.
-    if (length < kJoined || branch.Cell().ShapeType() == TopAbs_VERTEX) return {};  // it falls on a point
-    TopoDS_Vertex start = EndOf(iSource, iCurve, from), end = EndOf(iSource, iCurve, to);
+    const double reach = iIsCrossing && length < kJoined ? kResolution : kJoined;
+    if (length < reach || branch.Cell().ShapeType() == TopAbs_VERTEX) return {};  // it falls on a point
+    TopoDS_Vertex start = EndOf(iSource, iCurve, from, reach), end = EndOf(iSource, iCurve, to, reach);
     TopoDS_Edge image = branch.Cell().ShapeType() == TopAbs_FACE
                             ? OnFace(iCurve, branch, start, end)
                             : OnEdge(from.foot.parameter, to.foot.parameter, branch.Cell(), start, end);
