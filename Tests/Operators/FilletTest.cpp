@@ -236,7 +236,16 @@ INSTANTIATE_TEST_SUITE_P(
              {{0, -4, 4}},
              1,
              856 - 8 * spandrel,
-             13}),
+             13},
+        // The seam of a cone begins in the corner of a hexagon, 12 across its flats. The cone has a radius of 5 at a
+        // height of 5, and is wider by 2 for each unit further down.
+        Case{"AtTheSeamOfACone",
+             Shapes::HexagonHead,
+             {{4 * std::sqrt(3.), 0, 2}},
+             1,
+             125 * pi + (15 * (72 * std::sqrt(3.) - 25 * pi) - 288 - 216 * std::log(3.) + 250 * pi / 3) / 2 -
+                 (15 - 10 / std::sqrt(3.)) / 2 * (1 / std::sqrt(3.) - pi / 6) + 1. / 36,
+             11}),
     [](auto& info) { return info.param.name; });
 
 TEST(Fillet, GoesOnFromTheFlatEndOfAnEarlierOne) {

@@ -94,12 +94,7 @@ void StripBuilder::CrossLedge(Ring& ring, size_t i, bool atEnd) {
   std::vector<Cut> cuts;
   const auto meets = [&](const TopoDS_Edge& edge) {
     cuts.push_back({edge, corner});
-    try {
-      return CutAcross(cuts.back(), atEnd) < 1 - 1e-6;
-    } catch (const Refusal&) {
-    } catch (const TooShort&) {
-    }
-    return false;
+    return Crosses(cuts.back(), atEnd);
   };
   if (!std::ranges::all_of(fan.edges, meets)) return;
   if (cuts.front().across > cuts.back().across) std::ranges::reverse(cuts), std::ranges::reverse(fan.faces);
@@ -456,6 +451,16 @@ double StripBuilder::CutAcross(Cut& cut, bool atEnd) const {
   return ShareOf(cut);
 }
 
+// Whether it does, before its far end.
+bool StripBuilder::Crosses(Cut& cut, bool atEnd) const {
+  try {
+    return CutAcross(cut, atEnd) < 1 - 1e-6;
+  } catch (const Refusal&) {
+  } catch (const TooShort&) {
+  }
+  return false;
+}
+
 // Where a free border runs on along the strip, as where the side of a part has been left out and the edge round its
 // bottom was smooth there, the two do not meet: the strip ends square to its way at the last vertex.
 double StripBuilder::CutFreely(Ring& ring, size_t i, bool atEnd) const {
@@ -528,6 +533,9 @@ void StripBuilder::PassBy(Ring& ring, int side, bool atEnd) const {
   if (beyond == 0 && _swallowed.IsEmpty())
     while (beyond + 2 < count && isSmooth(beyond + 1)) beyond++;
   if (beyond == 0 || (!isSmooth(0) && beyond + 2 < count) || (isSmooth(0) && isSmooth(beyond))) return;
+  // Where the strip cuts these seams off, it ends on the faces between them like on any other.
+  const auto isCutOff = [&](Cut seam) { return Crosses(seam, atEnd) && ShareOf(seam) > 0; };
+  if (!isSmooth(0) && std::any_of(ring.cuts.begin() + 1, ring.cuts.end() - 1, isCutOff)) return;
   Cut cut = ring.cuts[side == 0 ? 0 : count - 1];
   // At the foot of a rib, beside a seam in line with it, this is the last resort: the ridge that ends there goes
   // first.
