@@ -90,10 +90,13 @@ class Trim {
   }
 
   TopoDS_Shape PrismOver(double iFirst, double iLast) {
+    constexpr double kAside = .35;     // how far, for each unit of depth
+    constexpr double kSurely = 1.001;  // times the slope that the ends need
+    constexpr double kFlattest = .1;   // sine between an end and the line
     const double slope = _pull.Slope(), room = kLittle + .1 * _by;
     // Walls that hang from a sloping line turn aside, so that the wall that was there may stand off farther below.
     const bool isLevel = std::abs(_along * _pull.Up()) < 1e-6;
-    const double thick = _by + room + (isLevel ? 0 : .35 * _depth);
+    const double thick = _by + room + (isLevel ? 0 : kAside * _depth);
     const gp_Pnt foot =
         _start.Translated(_along * (_length * (iFirst + iLast) / 2) + _across * _depth + _out * (thick / 2));
     const double depth = _depth + (IsMatter(foot.Translated(_pull.Up() * -kLittle)) ? 0 : thick + room);
@@ -106,9 +109,9 @@ class Trim {
       const bool goesOn = isEnd && !IsBlocked(last);
       if (goesOn) place -= inwards * 2 * (_depth * slope + _by + room);
       if (!isEnd) place += inwards * _by;
-      const gp_Vec down = _steepest + _level * (inwards * 1.001 * slope);
+      const gp_Vec down = _steepest + _level * (inwards * kSurely * slope);
       const double share = down * _across;
-      if (share < .1) return {};
+      if (share < kFlattest) return {};
       const gp_Pnt top = _start.Translated(_along * place);
       corners[last ? 1 : 0] = top.Translated(down * (-room / share));
       corners[last ? 2 : 3] = top.Translated(down * (depth / share));
