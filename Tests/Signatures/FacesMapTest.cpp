@@ -187,6 +187,35 @@ TEST(FacesMap, HolesOfAChangedPartFromAnotherSystemAreFound) {
               std::vector{Shapes::FaceAt(splines, place + QORMathVector(2, 0, 0))});
 }
 
+// Only its edges tell which of the large faces is which: straight ones, whoever wrote them.
+TEST(FacesMap, AThickerPlateFromAnotherSystemKeepsItsFaces) {
+  OneRun run;
+  const auto makePlate = [&](double thickness) {
+    QORBody* plate = Shapes::Box(&run.factory, 100, 60, thickness);
+    const auto change = [&](int type, QORBody* tool) {
+      plate = run.Result(QORPGMCreateDynBoolean(&run.factory, {}, type, plate, tool));
+    };
+    for (const double x : {20., 50., 75.}) change(1, Shapes::Box(&run.factory, 3, 60, 10, {x, 0, thickness}));
+    for (const QORMathPoint& foot : {QORMathPoint(10, 15, -1), {10, 45, -1}, {35, 30, -1}, {62, 20, -1}, {90, 40, -1}})
+      change(3, Shapes::Cylinder(&run.factory, 3, thickness + 2, foot));
+    return plate;
+  };
+  QORBody *const thin = makePlate(4), *const thick = makePlate(6);
+  QORBody *const thinSplines = Shapes::AsSplines(&run.factory, thin), *const thickSplines =
+                                                                          Shapes::AsSplines(&run.factory, thick);
+  for (const auto& [one, other] : {std::pair(thinSplines, thick), {thin, thickSplines}}) {
+    const FacesMap map = MapFaces(one, other);
+    for (QORFace* face : one->GetFaces()) {
+      QORMathPoint place;
+      face->GetReferencePoint(place);
+      const double height = place[2] > 4 - 1e-3 ? place[2] + 2 : place[2] * 1.5;
+      const Partners partners = PartnersOf(map, face);
+      ASSERT_EQ(partners.faces.size(), 1u) << place[0] << " " << place[1] << " " << place[2];
+      EXPECT_LT(Measures::Distance(partners.faces[0], {place[0], place[1], height}), 1e-3);
+    }
+  }
+}
+
 TEST(FacesMap, APartFromAnotherSystemKeepsItsFaces) {
   QORGeoFactory factory;
   QORBody* const part = Shapes::LBracket(&factory);
