@@ -5,6 +5,7 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/Draft.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -42,6 +43,30 @@ TEST(WallDraft, ALowBarBesideAHighPostHangsFromItsOwnBorder) {
   // The ledge between both leans as well.
   for (const QORFaceSlopes& slopes : QORMeasureSlopes(drafted, drafted->GetFaces(), QORMathDirection(0, 0, 1)))
     EXPECT_TRUE(slopes.least > std::sin(5 * M_PI / 180) - 1e-4 || slopes.most < -0.99);
+}
+
+/// A plate 10 high ends at a post 30 high, flush with its back; its front goes over smoothly into a round of the post.
+/// The front hangs from the edge of the plate only with the level of that, where all that ends at the post stays. The
+/// back, which ends on that of the post, turns all the same.
+TEST(WallDraft, ALowerLevelLeavesNoWallBesideAPostUpright) {
+  OneRun run;
+  QORBody* const corner = Shapes::Combined(&run.factory, 2, Shapes::Box(&run.factory, 10, 10, 30),
+                                           Shapes::Cylinder(&run.factory, 10, 30, {10, 10, 0}));
+  QORBody* const post = Shapes::Combined(&run.factory, 1, corner, Shapes::Box(&run.factory, 10, 10, 30, {0, 10, 0}));
+  QORBody* const part = Shapes::Combined(&run.factory, 1, post, Shapes::Box(&run.factory, 30, 20, 10, {10, 0, 0}));
+  QORWallDraft draft(&run.factory, run.data, part, QORMathDirection(0, 0, 1), 3);
+  draft.Run();
+  EXPECT_TRUE(draft.GetLeft().empty());
+  EXPECT_TRUE(Measures::IsValid(draft.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({part}, draft.GetResult(), &run.journal));
+  const double out = 5 * std::tan(3 * M_PI / 180), little = 0.001;  // halfway up the plate
+  EXPECT_EQ(Measures::AreInside(draft.GetResult(), {{30, 20 + out - little, 5},
+                                                    {30, 20 + out + little, 5},
+                                                    {30, little - out, 5},
+                                                    {30, -out - little, 5},
+                                                    {40 + out - little, 10, 5},
+                                                    {40 + out + little, 10, 5}}),
+            std::vector<bool>({true, false, true, false, true, false}));
 }
 
 /// Without time for it both turn about the upper border of the post, and so they do in a sketch.

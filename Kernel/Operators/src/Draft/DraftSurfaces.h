@@ -44,10 +44,6 @@ class Surfaces : public Roles {
   Sheet Bevelled(int iFace) const;
 
  private:
-  int RiserOf(const Division& iDivision) const {
-    const auto &one = solid.edges[iDivision.rising].faces, &other = solid.edges[iDivision.side].faces;
-    return std::ranges::count(other, one[0]) ? one[0] : one[1];
-  }
   void JoinRim(const Division& iDivision, int iRiser);
   void Rejoin(const Division& iDivision);
   void CutAtCrease(int iWall);

@@ -349,12 +349,14 @@ class Tries {
     }
   }
 
-  /// The same walls, hanging from no more than the height of a level. Those within its risers stay.
+  /// The same walls, hanging from no more than the height of a level. Those within its risers stay as they are, or hang
+  /// from their own lines where walls outside end on them.
   bool Lower(const Level& iLevel) {
-    for (const int chain : iLevel.within) _read.chains[chain].drafted = false;
+    _read.Rest(iLevel.within);
     std::vector<int> lowered;
     for (size_t i = 0; i < _read.chains.size(); i++)
-      if (const Chain& chain = _read.chains[i]; chain.drafted && !chain.isFromBelow && chain.level > iLevel.height)
+      if (const Chain& chain = _read.chains[i];
+          chain.drafted && !chain.isFromBelow && chain.level > iLevel.height && !iLevel.within.count(int(i)))
         lowered.push_back(int(i));
     _read.Lower(lowered, iLevel.height);
     _built = {};

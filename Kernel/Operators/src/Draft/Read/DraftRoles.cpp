@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <utility>
 
 #include "Draft/Read/DraftRoles.h"
 #include "Ground/FaceBounds.h"
@@ -202,6 +203,24 @@ void Roles::LeanLikeBeside(std::vector<int> iLeaning, const std::vector<int>& iO
   for (size_t i = 0; i < iLeaning.size(); i++)
     for (const offsets::Loop& loop : solid.faces[iLeaning[i]].loops)
       for (const offsets::Use& use : loop) takeFrom(iLeaning[i], use);
+}
+
+/// A part of a wall turns only with the one above it, and halves of a wall only together.
+void Roles::Rest(std::set<int> iChains) {
+  for (bool again = true; std::exchange(again, false);) {
+    const auto keep = [&](int wall, int below) {
+      if (IsTurned(below) && !iChains.count(ChainOf(below))) again |= iChains.erase(ChainOf(wall)) > 0;
+    };
+    for (const Division& division : _divided) {
+      const int riser = RiserOf(division);
+      keep(Across(division.rising, riser), Across(division.side, riser));
+    }
+    for (const int edge : _parts) {
+      const auto [one, other] = solid.edges[edge].faces;
+      keep(one, other), keep(other, one);
+    }
+  }
+  for (const int chain : iChains) chains[chain].drafted = false;
 }
 
 void Roles::Lower(std::span<const int> iChains, double iLevel) {

@@ -101,6 +101,8 @@ class Roles : public OldShape {
   /// Leaves a wall as it is while its chain is inclined.
   void Leave(int iWall, bool iStays = true) { _roles[iWall].stays = iStays; }
   bool IsLeft(int iWall) const { return _roles[iWall].stays; }
+  /// Leaves chains as they are, except those without which others would stay, too.
+  void Rest(std::set<int> iChains);
   /// Turns some chains about a lower line, at which they stay where they are.
   void Lower(std::span<const int> iChains, double iLevel);
 
@@ -160,6 +162,10 @@ class Roles : public OldShape {
     int corner, high, low;   // vertices
     gp_Pnt landing;          // where the border below was cut
   };
+  int RiserOf(const Division& iDivision) const {
+    const auto &one = solid.edges[iDivision.rising].faces, &other = solid.edges[iDivision.side].faces;
+    return std::ranges::count(other, one[0]) ? one[0] : one[1];
+  }
   bool Merge(int iEdge);
   Terms _terms;
   double _tan, _sin, _cos;
