@@ -1335,19 +1335,22 @@ QORBody* Behind(QORGeoFactory* iFactory, const std::vector<std::pair<QORMathVect
 }
 
 // Four or five unequal faces meet in a peak, or two pairs at both ends of an edge that the balls pass. The centres of
-// all balls lie in the solid whose faces are moved back by their radius: so far from it is every round face.
+// all balls lie in the solid whose faces are moved back by their radius: so far from it is every round face. Twice as
+// large, these are balls, too.
 TEST(Fillet, BallsCloseAPeakOfUnequalFaces) {
-  const double radius = 1;
   const std::vector<std::pair<QORMathVector, double>> peaks[] = {
       {{{0, 0, -1}, 8}, {{1, 0, 1}, 0}, {{-1, 0, 1.4}, 0}, {{0, 1, .8}, 0}, {{.2, -1, 1}, 0}},
       {{{0, 0, -1}, 8}, {{1, 0, 1}, 0}, {{-1, 0, 1.4}, 0.05}, {{0, 1, .8}, 0}, {{.2, -1, 1}, 0}},
       {{{0, 0, -1}, 8}, {{1, .1, 1}, 0}, {{.3, 1, .9}, 0}, {{-.9, .6, 1}, 0}, {{-.8, -.6, 1.1}, 0}, {{.4, -1, 1}, 0}}};
-  for (const auto& planes : peaks) {
+  for (auto [planes, size] : {std::pair{peaks[0], 1.}, {peaks[1], 1.}, {peaks[2], 1.}, {peaks[0], 2.}}) {
+    SCOPED_TRACE(testing::Message() << planes.size() << " planes in size " << size);
+    const double radius = size;
+    for (auto& plane : planes) plane.second *= size;
     QORGeoFactory factory;
     QORBody* const solid = Behind(&factory, planes, 0);
     QORListPtrQOREdge edges;
     for (QOREdge* edge : solid->GetEdges())
-      if (Measures::Middle(edge)[2] > -7) edges.Append(edge);
+      if (Measures::Middle(edge)[2] > -7 * size) edges.Append(edge);
     Filleted result;
     Fillet(result, solid, edges, radius);
     ASSERT_TRUE(result.body);

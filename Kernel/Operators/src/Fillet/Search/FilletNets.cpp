@@ -783,6 +783,7 @@ bool RoundNets(Work& ioWork, bool iLeavesRoom, const std::function<void()>& iPol
 void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners) {
   std::vector<StripPlan> plans;
   std::vector<std::vector<int>> members;
+  std::vector<VertexCluster> patches;
   for (const QORFilletCorner& corner : iCorners)
     for (const QORFilletCorner::Setback& setback : corner.setbacks) {
       const int target = ioWork.Find(setback.edge);
@@ -798,11 +799,14 @@ void RoundSetbacks(Work& ioWork, const std::vector<QORFilletCorner>& iCorners) {
       const TopoDS_Vertex vertex = setback.fromStart ? StartOf(edge) : EndOf(edge);
       const bool atStart = StartOf(plans[i].chain.edges.front()).IsSame(vertex);
       if (setback.length > 0) plans[i].setbacks[atStart ? 0 : 1] = setback.length;
+      // Balls would fill the corner up to where the strips meet.
+      if (patches.empty() || !patches.back().vertices[0].IsSame(vertex))
+        patches.emplace_back(VertexCluster{{vertex}, {}}).byPatch = true;
     }
   std::vector<int> all;
   for (const std::vector<int>& some : members) all.insert(all.end(), some.begin(), some.end());
   try {
-    const Change change = ioWork.Strips(plans);
+    const Change change = ioWork.Strips(plans, false, patches);
     for (size_t i = 0; i < plans.size(); i++) ioWork.Commit(i == 0 ? change : Change(), plans[i].radius, members[i]);
   } catch (const Refusal& refusal) {
     ioWork.Explain(all, refusal);
