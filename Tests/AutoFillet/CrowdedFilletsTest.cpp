@@ -979,6 +979,16 @@ TEST(AutoFillet, FilletsMayTouchInAnySize) {
   }
 }
 
+// A body in another size, with fillets that are as much larger.
+static QORBody* RoundedInSize(OneRun& ioRun, QORBody* iBody, double iSize, double iRadius) {
+  const QORMath3x3Matrix scale({iSize, 0, 0}, {0, iSize, 0}, {0, 0, iSize});
+  QORTransfoManager copies({scale, {0, 0, 0}}, &ioRun.factory);
+  copies.Add(iBody);
+  copies.Run();
+  return ioRun.Result(QORCreateTopAutoFillet(&ioRun.factory, ioRun.data, static_cast<QORBody*>(copies.ReadImage(iBody)),
+                                             iRadius * iSize, iRadius * iSize));
+}
+
 // Where strips end, short edges are left between sharp ones. On a tiny part they left their corners at an angle of some
 // degrees, chains ended there, and fillets were cut into pieces.
 TEST(AutoFillet, ChainsOfTinyPartsGoOn) {
@@ -986,16 +996,21 @@ TEST(AutoFillet, ChainsOfTinyPartsGoOn) {
   for (const double size : {1., 0.1, 0.05}) {
     SCOPED_TRACE(testing::Message() << "in size " << size);
     OneRun run;
-    QORBody* const tee = Shapes::Tee(&run.factory);
-    const QORMath3x3Matrix scale({size, 0, 0}, {0, size, 0}, {0, 0, size});
-    QORTransfoManager copies({scale, {0, 0, 0}}, &run.factory);
-    copies.Add(tee);
-    copies.Run();
-    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(
-        &run.factory, run.data, static_cast<QORBody*>(copies.ReadImage(tee)), 0.04 * size, 0.04 * size));
+    QORBody* const rounded = RoundedInSize(run, Shapes::Tee(&run.factory), size, 0.04);
     EXPECT_FALSE(std::unique_ptr<QORTopOpInError>(run.operation->GetWarning()));
     if (size == 1) faces = rounded->GetFaces().Size();
     EXPECT_EQ(rounded->GetFaces().Size(), faces);
+  }
+}
+
+// Under its cone in two halves, a hexagon head has six sides. In every size it gets a strip along each of its 18 edges,
+// another one round the top in two halves, and a ball in each of its 12 corners.
+TEST(AutoFillet, AHeadIsRoundAlikeInEachSize) {
+  for (const double size : {0.1, 1., 25.4}) {
+    SCOPED_TRACE(testing::Message() << "in size " << size);
+    OneRun run;
+    QORBody* const rounded = RoundedInSize(run, Shapes::HexagonHead(&run.factory), size, 0.038);
+    EXPECT_EQ(rounded->GetFaces().Size(), 10 + 18 + 2 + 12);
   }
 }
 

@@ -211,8 +211,16 @@ Prospects RoundOpen(Work& work, const Manner& manner, const std::function<void()
   };
   work.ReachOver(false);
   RoundInTurn(work, poll);
-  const auto isOpen = [&](const Target& one) { return !one.held && one.radius == 0 && work.IsOpen(one.now); };
-  if (std::ranges::none_of(work.Targets(), isOpen)) return work.ReachOver(true), prospects;
+  const auto isDone = [](const Work& one) {
+    return std::ranges::none_of(one.Targets(), [&](const Target& target) {
+      return !target.held && target.radius == 0 && one.IsOpen(target.now);
+    });
+  };
+  if (isDone(work)) return work.ReachOver(true), prospects;
+  // What OpenCASCADE answers hangs on the size of a part: it is asked only for what nobody else can lay.
+  Work over = work;
+  reachOver(over);
+  if (isDone(over)) return work = std::move(over), prospects;
   // Most leftovers fail, many after a second: the road goes on as if all did, and comes back if one has not.
   KnownRequests& requests = work.GetMemory().requests;
   const bool isRehearsal = requests.LooksAhead();
