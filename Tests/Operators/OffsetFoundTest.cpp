@@ -1,12 +1,14 @@
 // Solids as the files of other systems tell them, moved by a little.
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <memory>
 
 #include "Operators/Assemble.h"
 #include "Operators/Offset.h"
 #include "Support/AsSplines.h"
+#include "Support/Combined.h"
 #include "Support/FoundParts.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -56,6 +58,34 @@ QORBody* BallInAVoid(QORGeoFactory* iFactory) {
                                                               Shapes::Sphere(iFactory, 3, {10, 10, 10})));
   both->Run();
   return both->GetResult();
+}
+
+// A shaft of radius 2.5 with a flat as deep below its axis, from which a lug of 1 x 2.2 with a round end stands out.
+// The side of the lug lies a hair inside the outermost line of the shaft, and passes through it at half a degree to
+// one.
+QORBody* ShaftWithLug(QORGeoFactory* iFactory, double iFlat, double iHair) {
+  QORBody* const shaft = Shapes::Combined(iFactory, 3, Shapes::Cylinder(iFactory, 2.5, 20, {0, 0, -10}),
+                                          Shapes::Box(iFactory, 6, 3, 22, {-3, -3 - iFlat, -11}));
+  const QORMathPoint foot(1.5 - iHair, 1.5, 0);
+  QORBody* const disc = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 3, 1, foot), foot, {0, 1, 0}, M_PI / 2);
+  QORBody* const lug = Shapes::Combined(iFactory, 3, disc, Shapes::Box(iFactory, 4, 4, 8, {0, 0.7, -4}));
+  return Shapes::Combined(iFactory, 1, shaft, lug);
+}
+
+// Grown. Slices across the flat: of the lug there is what lies beside the shaft.
+double VolumeOfShaftWithLug(double iFlat, double iHair, double iWay) {
+  constexpr int kSlices = 200000;
+  const double radius = 2.5 + iWay, flat = -iFlat - iWay, low = -1.5 - iWay, top = 0.7 + iWay;
+  const double side = 2.5 - iHair + iWay, thick = 1 + 2 * iWay;
+  double lug = 0;
+  for (int i = 0; i < kSlices; i++) {
+    const double height = std::lerp(low, top, (i + 0.5) / kSlices);
+    const double width = 2 * std::sqrt(std::pow(3 + iWay, 2) - std::pow(height - 1.5, 2));
+    const double shaft = height < flat ? 0 : std::sqrt(radius * radius - height * height);
+    lug += width * std::clamp(side - shaft, 0., thick) * (top - low) / kSlices;
+  }
+  const double section = radius * radius * std::acos(flat / radius) - flat * std::sqrt(radius * radius - flat * flat);
+  return section * (20 + 2 * iWay) + lug;
 }
 
 // All sides go straight on beyond its three corners, which are square. The vault turns by as much as one of them.
@@ -109,6 +139,11 @@ INSTANTIATE_TEST_SUITE_P(
                   Frustum(10.5 + std::sqrt(0.5), 9.45 + std::sqrt(0.5), 1.05)},
         // The void closes over the ball, which is part of the block then, although neither touches the other's skin.
         FoundCase{"BallSwallowedWithItsVoid", BallInAVoid, -5.5, 31. * 31 * 31},
+        FoundCase{"LugAHairInsideItsShaft", [](QORGeoFactory* f) { return ShaftWithLug(f, 0.3, 1e-4); }, -0.238,
+                  VolumeOfShaftWithLug(0.3, 1e-4, 0.238)},
+        // It grows past the line in which the flat ends, and comes out of the shaft there.
+        FoundCase{"LugThatLeavesItsShaft", [](QORGeoFactory* f) { return ShaftWithLug(f, 0.03, 3e-4); }, -0.238,
+                  VolumeOfShaftWithLug(0.03, 3e-4, 0.238)},
         // What lies between the strip and its place is no volume for certain.
         FoundCase{"FaceOffItsEdges", Shapes::BoxWithLiftedStrip, 0.05, 9.9 * 9.9 * 4.9, 1e-3}),
     [](auto& info) { return info.param.name; });

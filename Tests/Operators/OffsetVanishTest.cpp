@@ -166,11 +166,11 @@ double VolumeOfGrownChamferedBlock(double iWay, double iRadius, double iDepth) {
   return ((40 + 2 * iWay) * (20 + 2 * iWay) - leg * leg / 2) * (30 + 2 * iWay) - M_PI * radius * radius * iDepth;
 }
 
-// A bore of radius 4 cuts off the edge at x = 40 under 45 degrees. Its axis runs that deep below the edge.
-QORBody* BlockWithBoreAcrossItsEdge(QORGeoFactory* iFactory, double iDeep) {
-  const double aside = std::sqrt(0.5) * iDeep;
-  QORBody* const bore = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 4, 100, {40 - aside, 15, -30 - aside}),
-                                      {40 - aside, 15, 20 - aside}, {0, 1, 0}, -M_PI / 4);
+// A bore of radius 4 cuts off the edge at x = 40 at that angle to the top. Its axis runs that deep below the edge.
+QORBody* BlockWithBoreAcrossItsEdge(QORGeoFactory* iFactory, double iDeep, double iAngle = M_PI / 4) {
+  const QORMathPoint below(40 - std::sin(iAngle) * iDeep, 15, 20 - std::cos(iAngle) * iDeep);
+  QORBody* const bore = Shapes::Moved(iFactory, Shapes::Cylinder(iFactory, 4, 100, below - QORMathVector(0, 0, 50)),
+                                      below, {0, 1, 0}, iAngle - M_PI / 2);
   return Shapes::Combined(iFactory, 3, Shapes::Box(iFactory, 40, 30, 20), bore);
 }
 
@@ -191,8 +191,21 @@ double VolumeOfBoreAcrossItsEdge(double iDeep, double iWay) {
   return (40 + 2 * iWay) * (30 + 2 * iWay) * (20 + 2 * iWay) - bore;
 }
 
-// A slot 6 high, of 8 wide between its round ends, whose upper flank lies in the edge at x = 40 and runs that steeply: it
-// cuts the edge off, or leads into the block below it.
+// Grown by less: the edge still ends at the bore. Strips across it are as long as its way from the top to the side.
+double VolumeOfBoreThatKeepsItsEdge(double iDeep, double iAngle, double iWay) {
+  constexpr int kStrips = 100000;
+  const double radius = 4 - iWay, top = iDeep + (std::sin(iAngle) + std::cos(iAngle)) * iWay;
+  const double strip = (top + radius) / kStrips;
+  double bore = 0;
+  for (int i = 0; i < kStrips; i++) {
+    const double height = (i + 0.5) * strip - radius;
+    bore += 2 * std::sqrt(radius * radius - height * height) * 2 * (top - height) / std::sin(2 * iAngle) * strip;
+  }
+  return (40 + 2 * iWay) * (30 + 2 * iWay) * (20 + 2 * iWay) - bore;
+}
+
+// A slot 6 high, of 8 wide between its round ends, whose upper flank lies in the edge at x = 40 and runs that steeply:
+// it cuts the edge off, or leads into the block below it.
 QORBody* BlockWithSlotAtItsEdge(QORGeoFactory* iFactory, double iAngle) {
   QORBody* slot = Shapes::Box(iFactory, 200, 8, 6, {-60, 11, 14});
   for (const double y : {11., 19.})
@@ -363,6 +376,9 @@ INSTANTIATE_TEST_SUITE_P(
                       VolumeOfGrownChamferedBlock(1.1, 5, 22.2)},
         VanishingCase{"BoreAtAnEdgeThatMovesPastIt", [](QORGeoFactory* f) { return BlockWithBoreAcrossItsEdge(f, 0); },
                       -2, VolumeOfBoreAcrossItsEdge(0, 2)},
+        VanishingCase{"BoreAcrossAnEdgeAtASmallAngle",
+                      [](QORGeoFactory* f) { return BlockWithBoreAcrossItsEdge(f, 1, M_PI / 12); }, -1,
+                      VolumeOfBoreThatKeepsItsEdge(1, M_PI / 12, 1)},
         VanishingCase{"BoreBelowAnEdgeThatMovesPastIt",
                       [](QORGeoFactory* f) { return BlockWithBoreAcrossItsEdge(f, 3); }, -1,
                       VolumeOfBoreAcrossItsEdge(3, 1)},
@@ -791,8 +807,8 @@ TEST(Offset, CornersThatStayOpenAreNamedFirst) {
   for (QORVUXDiagnosis* diagnosis : diagnoses) diagnosis->Release();
 }
 
-// The bore hardly reaches the edge, which moves far past it: its wall is lost, and all others meet where they should not.
-// The edge ended at both sides of the bore.
+// The bore hardly reaches the edge, which moves far past it: its wall is lost, and all others meet where they should
+// not. The edge ended at both sides of the bore.
 TEST(Offset, CornersThatCloseWronglyAreNamed) {
   QORGeoFactory factory;
   const auto corner = CornerAtFault(BlockWithBoreAcrossItsEdge(&factory, 3.7), -2);

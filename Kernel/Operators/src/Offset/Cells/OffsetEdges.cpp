@@ -334,12 +334,13 @@ void FitMoved(Model& ioModel, int iEdge) {
   const double enough = 0.6 * ioModel.loosest;  // it may miss by more than between the samples
   FitCurve(Transport(ioModel, iEdge, kEdgeSamples), ioModel.edges[iEdge]);
   const auto spline = Handle(Geom_BSplineCurve)::DownCast(ioModel.edges[iEdge].guide);
-  if (spline.IsNull()) return;
+  if (spline.IsNull() && ioModel.edges[iEdge].smooth) return;
   // Else it has no more to tell. Where its curvature jumps, as from lines to arcs, the new one runs to and fro. An open
-  // border has exact places all along, and few pieces of a high degree may bend often.
+  // border has exact places all along, and few pieces of a high degree may bend often. So does a long ellipse at its
+  // ends, where a bore leaves a wall at a small angle.
   const bool isBorder = ioModel.edges[iEdge].smooth && ioModel.edges[iEdge].faces[1] < 0;
   if (isBorder && FitBorder(ioModel, iEdge, kMost, enough)) return;
-  if (!isBorder && 4 * (spline->NbKnots() - 1) <= kEdgeSamples && spline->IsCN(2)) return;
+  if (!isBorder && !spline.IsNull() && 4 * (spline->NbKnots() - 1) <= kEdgeSamples && spline->IsCN(2)) return;
   if (MissBetween(ioModel, ioModel.edges[iEdge], kEdgeSamples) < enough) return;
   for (int count = 2 * kEdgeSamples; count <= kMost; count *= 2) {
     Edge tried = ioModel.edges[iEdge];

@@ -142,13 +142,46 @@ gp_Pnt StartFor(const Model& iModel, const Corner& iCorner, int iVertex, const g
   return iPoint;
 }
 
-double FindMeeting(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& ioPoint) {
-  gp_Pnt point = StartFor(iModel, iCorner, iVertex, ioPoint);
-  const double gap = Approach(iModel, iCorner, iVertex, kUsualFree, point);
-  if (gap < kTight * iModel.distance && iVertex >= 0) MeetNearer(iModel, iCorner, iVertex, point);
+// Where faces meet at an angle so small that heights leave the way across their edge free, a corner stays above that
+// edge, sharp as it is: it would slip along the other faces there.
+Corner WithBluntEdges(const Model& iModel, const Corner& iCorner, int iVertex) {
+  const double blunt = 2 * std::sqrt(2 * kUsualFree);  // another face across them may take half of it
+  std::vector<std::pair<int, gp_Vec>> normals;
+  for (const int face : iCorner.faces)
+    normals.push_back({face, iModel.faces[face].on.NormalNear(iModel.vertices[iVertex].from)});
+  std::set<std::pair<int, int>> touching;
+  for (const auto& [first, up] : normals)
+    for (const auto& [second, other] : normals)
+      if (const double distance = iModel.faces[first].on.distance;
+          first < second && up * other > 0 && up.Crossed(other).Magnitude() < blunt && distance != 0 &&
+          distance == iModel.faces[second].on.distance)
+        touching.insert({first, second});
+  Corner corner = iCorner;
+  for (int i = 0; i < int(iModel.edges.size()) && !touching.empty(); i++) {
+    const Edge& edge = iModel.edges[i];
+    if (edge.alive && !edge.pole && !edge.opens && touching.contains(std::minmax(edge.faces[0], edge.faces[1])) &&
+        (iModel.End(i, false) == iVertex || iModel.End(i, true) == iVertex))
+      corner.smooth.insert(i);
+  }
+  return corner;
+}
+
+// At however small an angle the faces do so. Farther off it is another corner: what is missing then is infinite.
+double MeetClosely(const Model& iModel, const Corner& iCorner, gp_Pnt& ioPoint) {
+  constexpr double kHardlyFree = 1e-5, kFar = 0.5;  // of the distance
+  const gp_Pnt from = ioPoint;
+  const double gap = Approach(iModel, iCorner, -1, kHardlyFree, ioPoint);
+  return ioPoint.Distance(from) < kFar * iModel.distance ? gap : HUGE_VAL;
+}
+
+double FindMeeting(const Model& iModel, const Corner& iAsked, int iVertex, gp_Pnt& ioPoint) {
+  const Corner corner = iVertex < 0 ? iAsked : WithBluntEdges(iModel, iAsked, iVertex);
+  gp_Pnt point = StartFor(iModel, corner, iVertex, ioPoint);
+  const double gap = Approach(iModel, corner, iVertex, kUsualFree, point);
+  if (gap < kTight * iModel.distance && iVertex >= 0) MeetNearer(iModel, corner, iVertex, point);
   if (gap > kTight * iModel.distance && iVertex >= 0)
-    if (gp_Pnt aside = ioPoint; StepAlong(iModel, iCorner, iVertex, aside) &&
-                                Approach(iModel, iCorner, iVertex, kUsualFree, aside) < kTight * iModel.distance) {
+    if (gp_Pnt aside = ioPoint; StepAlong(iModel, corner, iVertex, aside) &&
+                                Approach(iModel, corner, iVertex, kUsualFree, aside) < kTight * iModel.distance) {
       ioPoint = aside;
       return 0;
     }
@@ -156,9 +189,9 @@ double FindMeeting(const Model& iModel, const Corner& iCorner, int iVertex, gp_P
   constexpr double kRough = 1e-5;
   gp_Pnt above;
   double missing = HUGE_VAL;  // there
-  if (gap > std::min(kRough, kTight * iModel.distance) && iVertex >= 0 && iCorner.faces.size() > 2) {
+  if (gap > std::min(kRough, kTight * iModel.distance) && iVertex >= 0 && corner.faces.size() > 2) {
     above = iModel.vertices[iVertex].from;
-    missing = RiseAbove(iModel, iCorner.faces, above);
+    missing = RiseAbove(iModel, corner.faces, above);
     if (missing < kTight * iModel.distance && (gap > kTight * iModel.distance || missing < 0.1 * gap)) {
       ioPoint = above;
       return 0;
@@ -168,7 +201,7 @@ double FindMeeting(const Model& iModel, const Corner& iCorner, int iVertex, gp_P
   // nevertheless leads far aside. So do walls that lean a little to either side of where they meet.
   if (gap > kTight * iModel.distance) {
     gp_Pnt along = ioPoint;
-    const double left = Approach(iModel, iCorner, iVertex, kSmoothFree, along);
+    const double left = Approach(iModel, corner, iVertex, kSmoothFree, along);
     if (missing < std::min(left, gap)) {
       ioPoint = above;
       return missing;
@@ -193,6 +226,14 @@ double Meet(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& ioP
   if (isNew) meeting.place = ioPoint, meeting.gap = FindMeeting(iModel, iCorner, iVertex, meeting.place);
   ioPoint = meeting.place;
   return meeting.gap;
+}
+
+double MeetThrough(const Model& iModel, const std::set<int>& iFaces, gp_Pnt& ioPoint) {
+  gp_Pnt exact = ioPoint;
+  const double gap = MeetClosely(iModel, {iFaces, {}}, exact);
+  if (gap > kTight * iModel.distance) return Meet(iModel, {iFaces, {}}, -1, ioPoint);
+  ioPoint = exact;
+  return gap;
 }
 
 double MovePlace(const Model& iModel, int iEdge, gp_Pnt& ioPlace) {

@@ -11,6 +11,10 @@ namespace offsets {
 /// there it stays in the plane of the edge's normal and tangent. `iVertex`: -1 for places on an edge.
 double Meet(const Model& iModel, const Corner& iCorner, int iVertex, gp_Pnt& ioPoint);
 
+/// The same for a place at which a face has been found to pass through the line of two others, at however small an
+/// angle.
+double MeetThrough(const Model& iModel, const std::set<int>& iFaces, gp_Pnt& ioPoint);
+
 /// The same for a place on an edge, across it.
 double MovePlace(const Model& iModel, int iEdge, gp_Pnt& ioPlace);
 

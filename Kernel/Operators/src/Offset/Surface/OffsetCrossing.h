@@ -3,6 +3,7 @@
 #include <optional>
 
 #include "Maths/Exactness.h"
+#include "Maths/Tolerance.h"
 #include "Offset/Surface/OffsetCarrier.h"
 #include "Offset/Surface/OffsetLeastSquares.h"
 
@@ -10,7 +11,8 @@ namespace offsets {
 
 /// The line in which two moved faces cross, step by step.
 struct CrossingLine {
-  static constexpr double kLeastSine = 0.02;  // of the angle between faces that cross: others touch
+  // Of the angle between faces that cross: others touch. Planes and round faces tell it exactly.
+  static constexpr double kLeastSine = 0.02, kLeastExact = 0.5 * QORSmoothAngle;
 
   const Carrier &first, &second;
   gp_Pnt2d feet[2];
@@ -20,7 +22,8 @@ struct CrossingLine {
   /// Null where the faces only touch: they look the same way. Walls that face each other cross at any angle.
   gp_Vec Way() const {
     const gp_Vec normals[] = {first.Normal(feet[0]), second.Normal(feet[1])}, way = normals[0].Crossed(normals[1]);
-    return way.Magnitude() < (normals[0] * normals[1] > 0 ? kLeastSine : 1e-3) ? gp_Vec() : way.Normalized();
+    const double least = first.type <= GeomAbs_Torus && second.type <= GeomAbs_Torus ? kLeastExact : kLeastSine;
+    return way.Magnitude() < (normals[0] * normals[1] > 0 ? least : 1e-3) ? gp_Vec() : way.Normalized();
   }
   gp_Pnt OnBoth(gp_Pnt iPoint) {
     for (int round = 0; round < 10; round++) {

@@ -377,7 +377,7 @@ int Trimmer::AddNode(gp_Pnt iPlace, const std::set<int>& iFaces) {
     iPlace = *touch;
   } else if (iFaces.size() > 2) {
     gp_Pnt exact = iPlace;
-    const double gap = Meet(_model, {iFaces, {}}, -1, exact);
+    const double gap = MeetThrough(_model, iFaces, exact);
     if (gap < kTight * _model.distance && exact.Distance(iPlace) < 0.1 * _model.distance) iPlace = exact;
   }
   // Of a corner that misses its faces a little, each three of them tell another place.

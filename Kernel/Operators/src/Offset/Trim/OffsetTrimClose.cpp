@@ -272,8 +272,8 @@ bool Trimmer::Prolong(int iNode, const std::array<int, 2>& iFaces, double iSide)
       if (std::abs(height) > kFlat * _model.distance) third.before = height;
       if (height * before >= 0) continue;
       gp_Pnt place = points.back().XYZ() + along.XYZ() * (before / (before - height));
-      if (Meet(_model, {{iFaces[0], iFaces[1], third.face}, {}}, -1, place) > _near ||
-          place.Distance(*next) > 2 * step || !Covers(third.face, place, kReach * _model.distance))
+      if (MeetThrough(_model, {iFaces[0], iFaces[1], third.face}, place) > _near || place.Distance(*next) > 2 * step ||
+          !Covers(third.face, place, kReach * _model.distance))
         continue;
       const double far = place.Distance(points.back());
       if (far < least) least = far, nearest = place, passed = third.face;
