@@ -152,35 +152,6 @@ class QORExport QOROffsetSurface : public QORSurface {
   double _offset;
 };
 
-/// How a face was drafted.
-class QORExport QORDraftDefinition {
- public:
-  QORDraftDefinition(const QORMathDirection& iDirection, double iAngle) : _direction(iDirection), _angle(iAngle) {}
-  virtual ~QORDraftDefinition() = default;
-  bool IsInvalid() const { return !(std::abs(_angle) < 90); }
-  const QORMathDirection& GetDirection() const { return _direction; }
-  double GetAngle() const { return _angle; }  // in degrees
-
- private:
-  QORMathDirection _direction;
-  double _angle;
-};
-
-class QORExport QORDraftedSurface : public QORSurface {
-  QORVUXDeclareMetaClass(QORDraftedSurface);
-
- public:
-  QORSurface* GetBaseSurface() const { return _base; }  // as it was before the draft
-  QORDraftDefinition* CreateDraftDefinition() const { return new QORDraftDefinition(_definition); }
-
- private:
-  friend class QOROcctGeometry;
-  QORDraftedSurface(QORGeoFactory* iFactory, QORSurface* iBase, const QORDraftDefinition& iDefinition);
-  void Vanish(std::vector<QORGeometry*>& ioParts) override;
-  QORSurface* _base;
-  QORDraftDefinition _definition;
-};
-
 /// The surface of a rounding, which touches two others along its contacts.
 class QORExport QORFilletSurface : public QORSurface {
   QORVUXDeclareMetaClass(QORFilletSurface);

@@ -75,8 +75,6 @@ class QORExport QOROcctGeometry {
   // Surfaces that know more than their points. To be made before anything else asks for the Geom surface: null when it
   // has another object already.
   static QOROffsetSurface* CreateOffset(const Handle(Geom_Surface) & iSurface, QORSurface* iBase, double iOffset);
-  static QORDraftedSurface* CreateDrafted(const Handle(Geom_Surface) & iSurface, QORSurface* iBase,
-                                          const QORDraftDefinition& iDefinition);
   struct Fillet {
     double radius = 0;     // in the middle; 0 = none
     bool constant = true;  // along the whole surface

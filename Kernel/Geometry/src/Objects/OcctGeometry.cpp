@@ -396,18 +396,6 @@ QOROffsetSurface* QOROcctGeometry::CreateOffset(const Handle(Geom_Surface) & iSu
   return made;
 }
 
-QORDraftedSurface* QOROcctGeometry::CreateDrafted(const Handle(Geom_Surface) & iSurface, QORSurface* iBase,
-                                                  const QORDraftDefinition& iDefinition) {
-  const Handle(Geom_Surface) surface = Untrimmed(iSurface);
-  if (surface.IsNull() || !iBase) return nullptr;
-  QORGeoFactory* factory = iBase->GetFactory();
-  const std::lock_guard lock(factory->_mutex);
-  if (factory->_wrappers->Find({surface.get()})) return nullptr;
-  auto* made = new QORDraftedSurface(factory, iBase, iDefinition);
-  Enter(made, surface, 0, 0, 0, 0);
-  return made;
-}
-
 QORFilletSurface* QOROcctGeometry::CreateFillet(QORGeoFactory* iFactory, const Handle(Geom_Surface) & iSurface,
                                                 const Fillet& iFillet, double iULow, double iUHigh, double iVLow,
                                                 double iVHigh) {

@@ -23,7 +23,6 @@ QORVUXImplementMetaClass(QORSphere, QORRoundSurface);
 QORVUXImplementMetaClass(QORTorus, QORRoundSurface);
 QORVUXImplementMetaClass(QORNupbsSurface, QORSurface);
 QORVUXImplementMetaClass(QOROffsetSurface, QORSurface);
-QORVUXImplementMetaClass(QORDraftedSurface, QORSurface);
 QORVUXImplementMetaClass(QORFilletSurface, QORSurface);
 
 QORSurface::QORSurface(QORGeoFactory* iFactory, unsigned int iType)
@@ -240,19 +239,6 @@ QOROffsetSurface::QOROffsetSurface(QORGeoFactory* iFactory, QORSurface* iBase, d
 }
 
 void QOROffsetSurface::Vanish(std::vector<QORGeometry*>& ioParts) {
-  ioParts.reserve(ioParts.size() + 1);
-  QORSurface::Vanish(ioParts);
-  Drop(_base);
-  ioParts.push_back(_base);
-  _base = nullptr;
-}
-
-QORDraftedSurface::QORDraftedSurface(QORGeoFactory* iFactory, QORSurface* iBase, const QORDraftDefinition& iDefinition)
-    : QORSurface(iFactory, 0x6040004), _base(iBase), _definition(iDefinition) {
-  Hold(_base);
-}
-
-void QORDraftedSurface::Vanish(std::vector<QORGeometry*>& ioParts) {
   ioParts.reserve(ioParts.size() + 1);
   QORSurface::Vanish(ioParts);
   Drop(_base);

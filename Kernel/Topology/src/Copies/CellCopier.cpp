@@ -313,13 +313,8 @@ struct QORCellCopier::Work {
       }
       return QOROcctGeometry::CreateFillet(target, iImage, form, 0, 0, 0, 0);
     }
-    // A drafted surface that is turned away from its direction is a plain one.
-    if (auto* drafted = dynamic_cast<QORDraftedSurface*>(iSurface); drafted && !moves) {
-      std::unique_ptr<QORDraftDefinition> definition(drafted->CreateDraftDefinition());
-      return QOROcctGeometry::CreateDrafted(iImage, Surface(drafted->GetBaseSurface()), *definition);
-    }
     QORSurface* plain = QOROcctGeometry::FindOrCreate(target, iImage);
-    if (plain->GetType() == iSurface->GetType() || dynamic_cast<QORDraftedSurface*>(iSurface)) return plain;
+    if (plain->GetType() == iSurface->GetType()) return plain;
     target->Remove(plain, 0);
     return QOROcctGeometry::CreateOfType(target, iImage, iSurface->GetType(), 0, 0, 0, 0);
   }

@@ -222,13 +222,6 @@ QORSurface* QORModelReader::ReadSurface(QORModelFields& ioFields) {
     double offset = 0;
     ioFields.ReadDouble(offset);
     made = QOROcctGeometry::CreateOffset(surface, base, offset);
-  } else if (type == 0x6040004) {
-    QORSurface* base = ReadPart<QORSurface>(ioFields);
-    QORMathVector direction;
-    double angle = 0;
-    ioFields.ReadVector(direction);
-    ioFields.ReadDouble(angle);
-    made = QOROcctGeometry::CreateDrafted(surface, base, QORDraftDefinition(QORMathDirection(direction), angle));
   } else if (type == 0x6060004) {
     QOROcctGeometry::Fillet form;
     unsigned carrier = 0;

@@ -127,8 +127,6 @@ void QORModelWriter::PutParts(QORGeometry* iObject) {
     }
   } else if (auto* offset = dynamic_cast<QOROffsetSurface*>(iObject)) {
     Put(offset->GetReferenceSurface());
-  } else if (auto* drafted = dynamic_cast<QORDraftedSurface*>(iObject)) {
-    Put(drafted->GetBaseSurface());
   } else if (auto* fillet = dynamic_cast<QORFilletSurface*>(iObject)) {
     QORSurface* carrier = fillet->GetReferenceSurface();  // made with the fillet
     Enter(carrier);
@@ -211,11 +209,6 @@ void QORModelWriter::PutSurface(QORSurface* iSurface) {
   if (auto* offset = dynamic_cast<QOROffsetSurface*>(iSurface)) {
     _records.WriteObject(offset->GetReferenceSurface());
     _records.WriteDouble(offset->GetOffset());
-  } else if (auto* drafted = dynamic_cast<QORDraftedSurface*>(iSurface)) {
-    const std::unique_ptr<QORDraftDefinition> definition(drafted->CreateDraftDefinition());
-    _records.WriteObject(drafted->GetBaseSurface());
-    _records.WriteVector(definition->GetDirection());
-    _records.WriteDouble(definition->GetAngle());
   } else if (auto* fillet = dynamic_cast<QORFilletSurface*>(iSurface)) {
     _records.WriteULong(fillet->GetReferenceSurface()->GetPersistentTag());
     _records.WriteDouble(fillet->GetRadius());
