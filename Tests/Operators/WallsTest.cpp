@@ -19,7 +19,8 @@ namespace {
 
 std::vector<QORWallPair> WallsOf(QORBody* solid) {
   std::vector<QORWallPair> walls;
-  for (const QORWallPair& pair : QORWalls::Of(solid)->GetPairs())
+  const auto all = QORWalls::Of(solid);
+  for (const QORWallPair& pair : all->GetPairs())
     if (pair.isWall) walls.push_back(pair);
   return walls;
 }

@@ -77,7 +77,9 @@ TEST(WorkerPool, LostTasksAreCarriedOutAgainThenRaised) {
 TEST(WorkerPool, CrashesOfTheTaskAreAnswers) {
   const Answer crash = Workers::Crash();
   EXPECT_EQ(crash.state, "crashed");
+#ifndef __SANITIZE_ADDRESS__  // which takes the calls for memory by which work is counted
   EXPECT_GT(crash.work, 0);
+#endif
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
 }
 
