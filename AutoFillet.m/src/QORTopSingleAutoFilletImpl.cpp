@@ -512,7 +512,8 @@ static double GetWidestStrip(Rounding& iMade) {
 }
 
 /// Where no edge has got a radius below the largest that one could have, others have been in its way: then it is as
-/// much too large as any above that, and leads to the same. Unless that gives an edge more than was asked for.
+/// much too large as any above that, and leads to the same. Unless that gives an edge more than was asked for, or the
+/// least fillet is no larger then.
 ///
 /// So a part may be rounded three times: with what was asked for, with the largest radius, and with room for all. The
 /// last one is needed where edges face each other unevenly: in an L-bracket the least radius grows from 0.28 to 1.38,
@@ -536,7 +537,14 @@ void QORTopSingleAutoFilletImpl::SettleTooLarge(const std::vector<SharpEdge>& iE
   const auto missing = [&](const Rounding::Reduced& one) {  // of what was asked for, though not of what it began with
     return std::ranges::find(iEdges, one.edge, &SharpEdge::edge)->radius - one.radius;
   };
-  const auto takeIf = [&](const auto& isBetter) {
+  const auto leastOf = [](const Rounding& made) {
+    return made.reduced.empty() ? 0 : std::ranges::min(made.reduced, {}, &Rounding::Reduced::radius).radius;
+  };
+  const auto isBetter = [&](const Rounding& made) {
+    return !ioRounding->body ||
+           (made.sharp.size() <= ioRounding->sharp.size() && leastOf(made) > leastOf(*ioRounding));
+  };
+  const auto takeIfBetter = [&] {
     const FreshRun fresh;
     std::vector<SharpEdge> told = iEdges;
     std::unique_ptr<Rounding> made = Round(told, largest);
@@ -551,19 +559,14 @@ void QORTopSingleAutoFilletImpl::SettleTooLarge(const std::vector<SharpEdge>& iE
     return isTaken;
   };
   const bool isLargest = std::ranges::equal(iLimited, largest, {}, &SharpEdge::radius, &SharpEdge::radius);
-  if (!isLargest) takeIf([](const Rounding&) { return true; });
+  if (!isLargest) takeIfBetter();
   // An edge that gets what the one across can't use may leave others next to nothing. With more than there is for
   // anyone, all share.
   if (largest[0].radius <= (1 + 1e-6) * LargestRadius(_body, iEdges, true).Get()) return;
   QORMathBox box;
   _body->GetBox(box);
   for (SharpEdge& one : largest) one.radius = GetLargestRadius(one, box.GetDiagonal());
-  const auto leastOf = [](const Rounding& made) {
-    return made.reduced.empty() ? 0 : std::ranges::min(made.reduced, {}, &Rounding::Reduced::radius).radius;
-  };
-  takeIf([&](const Rounding& made) {
-    return made.sharp.size() <= ioRounding->sharp.size() && leastOf(made) > leastOf(*ioRounding);
-  });
+  takeIfBetter();
 }
 
 /// A skin of the same cells whose faces all lie the same way round, as most of them do; null when they do already.

@@ -225,7 +225,7 @@ TEST(AutoFillet, AllRadiiWithoutAnyRoomLeadToOneResult) {
        [](QORGeoFactory* f) {
          return Shapes::Bar(f, {{0, 0, 0}, {20, 0, 0}, {0, 10, 0}}, {0, 0, 15});
        },
-       {3.9, 8, 25, 1e7},
+       {3.81966, 3.9, 8, 25, 1e7},  // the first fits, and leaves less than 1e-6 of the ends
        inWedge,
        15 - 2 * inWedge},
       {"bracket", Shapes::LBracket, {38.5, 1e8}},
@@ -243,11 +243,25 @@ TEST(AutoFillet, AllRadiiWithoutAnyRoomLeadToOneResult) {
           QORCreateTopAutoFillet(&run.factory, run.data, one.make(&run.factory), radius, radius);
       QORBody* const rounded = run.Result(fillet);
       EXPECT_TRUE(Measures::IsValid(rounded));
-      EXPECT_GE(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), 1);
+      EXPECT_GE(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), radius > one.ball ? 1 : 0);
       const double found = Measures::Volume(rounded);
       if (volume == 0) volume = found;
       EXPECT_NEAR(found, volume, (one.ball > 0 ? 1e-3 : 1e-9) * volume);
     }
+  }
+}
+
+// Two plates, 4 thick, meet at a right angle: far too large a radius leaves their edges half of that.
+TEST(AutoFillet, ThinPlatesKeepTheirFullRoundsWithFarTooLargeRadii) {
+  for (const double radius : {16., 21.}) {
+    OneRun run;
+    QORTopAutoFillet* const fillet =
+        QORCreateTopAutoFillet(&run.factory, run.data, Shapes::LBracket(&run.factory), radius, radius);
+    double least = radius;
+    for (QORFace* face : run.Result(fillet)->GetFaces())
+      if (const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface()); strip && strip->HasRadius())
+        least = std::min(least, strip->GetRadius());
+    EXPECT_NEAR(least, 2, 0.01) << radius;
   }
 }
 

@@ -91,9 +91,10 @@ bool Folds(const TopoDS_Face& iFace, double iSag) {
     return (FindFolds(BRepBuilderAPI_Copy(iFace, false).Shape(), sag) & ~IMeshData_ReMesh) != 0;
   };
   if (!fails(iSag) || !fails(0.1 * iSag)) return false;
-  // Slivers are lost between their own borders in both. What has less than no width runs through itself.
+  // Slivers are lost between their own borders in both. What has next to no width runs through itself: between arcs it
+  // would take thousands of points, and minutes, to look closer.
   const double width = cutting::WidthOf(iFace);
-  return width <= 0 || width > 0.1 * iSag || fails(std::max(0.1 * width, Precision::Confusion()));
+  return width < 10 * Precision::Confusion() || width > 0.1 * iSag || fails(0.1 * width);
 }
 
 bool IsSoundRun(const Skin& iSkin, const Change& iChange, double iRadius) {
