@@ -899,6 +899,19 @@ TEST(AutoMidSurface, IsReplayedInAnySize) {
   }
 }
 
+/// Beside its pockets several ways to join the walls cost the same: the last digits of lengths are not to choose one.
+TEST(AutoMidSurface, OfABlockWithPocketsIsTheSameWhereverItStands) {
+  OneRun run;
+  QORBody* const block = Shapes::BlockWithPocketsAtOneWall(&run.factory);
+  QORBody* const middle = run.Result(MiddleOf(run, block).release());
+  for (const QORMathPoint& origin : {QORMathPoint(5, -7, 11), QORMathPoint(900, -700, 800)}) {
+    QORBody* const turned = Shapes::Moved(&run.factory, block, origin, QORMathVector(1, 2, 3), 0.7345);
+    QORBody* const other = run.Result(MiddleOf(run, turned).release());
+    EXPECT_EQ(other->GetFaces().Size(), middle->GetFaces().Size());
+    EXPECT_NEAR(Measures::Area(other), Measures::Area(middle), 0.01 * Measures::Area(middle));
+  }
+}
+
 // A plate 3 thick with a rib of 2 on it, and one of 2 that is 3 thick over half of its length.
 TEST(AutoMidSurface, ReadsOlderRecords) {
   OneRun run;

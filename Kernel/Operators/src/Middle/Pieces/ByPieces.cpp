@@ -191,7 +191,8 @@ class PieceRoad {
   /// Where a wall goes on thicker or thinner, its middle jumps: faces straight up and down from such borders.
   void AddRisers(const std::vector<SheetPiece>& iCut, const PieceChoice& iChoice) {
     std::vector<PieceChoice::Open> borders = iChoice.FindOpen();
-    std::ranges::stable_sort(borders, std::greater(), [](const PieceChoice::Open& open) { return open.price; });
+    std::ranges::stable_sort(borders, std::greater(),
+                             [](const PieceChoice::Open& open) { return Rounded(open.price); });
     if (borders.size() > kMostRisers) borders.resize(kMostRisers);
     QORShapes risers;
     for (const PieceChoice::Open& open : borders) {

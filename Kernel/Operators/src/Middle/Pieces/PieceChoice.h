@@ -4,6 +4,9 @@
 
 namespace middles {
 
+/// A size to be compared with others: equal ones stay so, whatever the last digits are.
+inline float Rounded(double iSize) { return float(iSize); }
+
 /// Which of many pieces make the middle. Those midway in their walls do. Others cost the area that does not, and a
 /// border that ends in the matter costs its length: so those stay that close a gap between walls, and what overshoots
 /// goes.
