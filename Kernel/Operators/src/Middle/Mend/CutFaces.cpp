@@ -59,12 +59,14 @@ TopoDS_Shape WithFacesCut(const TopoDS_Shape& iMiddle, const Census& iCensus, co
 }
 
 TopoDS_Shape WithWholePlanes(const QORShapes& iFaces) {
+  constexpr double kParallel = 1e-9;  // angle: rounding turns small planes by as much, far from the origin
   QORShapes flat, others;
   for (const TopoDS_Shape& face : iFaces)
     (BRepAdaptor_Surface(TopoDS::Face(face), false).GetType() == GeomAbs_Plane ? flat : others).push_back(face);
   if (flat.empty()) return cutting::Together(others);
   cutting::Orient(flat);
   ShapeUpgrade_UnifySameDomain whole(cutting::Assembled(flat), false, true, false);
+  whole.SetAngularTolerance(kParallel);
   whole.Build();
   others.push_back(whole.Shape());
   return cutting::Together(others);
