@@ -48,8 +48,9 @@ std::vector<Strip> FindStrips(const Rounding& iRounding) {
     const auto* surface = dynamic_cast<QORFilletSurface*>(cell->CastToFace()->GetSurface());
     Strip strip{cell->CastToFace(), {}, surface && surface->HasRadius() ? surface->GetRadius() : 0, {}};
     iRounding.journal.FindFirsts(cell, strip.supports);
-    const auto isCutFrom = [&](QORGeometry* face) {
-      return static_cast<QORFace*>(face)->GetSurface() == strip.face->GetSurface();
+    const auto isCutFrom = [&](QORGeometry* support) {  // or an edge
+      auto* const face = dynamic_cast<QORFace*>(support);
+      return face && face->GetSurface() == strip.face->GetSurface();
     };
     if (strip.radius == 0 && std::ranges::all_of(strip.supports, isCutFrom)) continue;  // a face of the part
     strips.push_back(std::move(strip));
