@@ -72,7 +72,6 @@ class QORExport QORAutoBaseFrontierNode {
                           QORAutoBaseUVWContextSet* iContexts);  // taken over
   virtual ~QORAutoBaseFrontierNode();
   QORAutoBaseFrontierNode(const QORAutoBaseFrontierNode&) = delete;
-  virtual bool IsDraftNode() const { return false; }
   /// The data of the poly point that is made from it; its Init has not been called yet.
   virtual QORAutoBasePolyPointData* CreatePointData() const = 0;
 

@@ -18,12 +18,13 @@ struct Wall : QORAutoBaseCuttingElement {
 
 /// 100 x 10 along x; side +1 lies at y = 10.
 struct Strip : QORAutoBaseRibbon {
-  explicit Strip(Engine& ioEngine) : QORAutoBaseRibbon(&ioEngine.oracle), engine(ioEngine) {}
+  explicit Strip(Engine& ioEngine, double iStart = 0)
+      : QORAutoBaseRibbon(&ioEngine.oracle), engine(ioEngine), start(iStart) {}
   QORAutoBaseLinearZone* GetLinearZone() override { return nullptr; }
   bool IsValid(QORAutoBaseThreadContext*, QORPersistentCellsJournal*) override {
-    QORBody* const plate = Shapes::Plate(&engine.factory, {0, 0, 0}, {100, 0, 0}, {0, 10, 0});
+    QORBody* const plate = Shapes::Plate(&engine.factory, {start, 0, 0}, {100, 0, 0}, {0, 10, 0});
     SetBody(engine.Named(plate));
-    const QORMathPoint middles[] = {{50, 10, 0}, {50, 0, 0}, {100, 5, 0}, {0, 5, 0}};
+    const QORMathPoint middles[] = {{start + 50, 10, 0}, {start + 50, 0, 0}, {start + 100, 5, 0}, {start, 5, 0}};
     for (int key = 0; key < 4; key++) {
       QOREdge* const edge = Shapes::EdgeAt(plate, middles[key]);
       auto* const piece = new QORAutoBaseTrackPiece(&engine.oracle);
@@ -39,6 +40,7 @@ struct Strip : QORAutoBaseRibbon {
     return true;
   }
   Engine& engine;
+  double start;
 };
 
 struct CutStrip : QORAutoBaseCutRibbon {
@@ -82,4 +84,26 @@ TEST(CutRibbon, KeepsWhatLiesBetweenItsEnds) {
     QORPersistentBody* const outside = cut.GetOutsideBody(1);
     EXPECT_NEAR(outside ? Measures::Area(outside->GetBody()) : 0, one.outside, 1e-6);
   }
+}
+
+// Two ribbons end at one wall, from either side: the edge along the cut is one, whichever is cut first.
+TEST(CutRibbon, NeighboursShareTheNamesAlongACut) {
+  Engine engine;
+  Wall between(engine, 80);
+  QORPersistentCellsJournal journal(&engine.names, &engine.configuration, &engine.thread);
+  QORAutoOpConstructionContext context(&engine.oracle, &engine.thread);
+  CutStrip before(&engine.oracle, new Strip(engine)), behind(&engine.oracle, new Strip(engine, 70));
+  QORListPtrQORPersistentCell names[2];
+  for (const int side : {1, -1}) {
+    CutStrip& cut = side > 0 ? before : behind;
+    cut.SetLinearZoneInit(side, &between);
+    cut.CreateConstructor();
+    cut.GetConstructor()->ConstructBuildableObject(&context, &journal);
+    ASSERT_TRUE(cut.GetBody());
+    EXPECT_NEAR(Measures::Area(cut.GetBody()->GetBody()), side > 0 ? 800 : 900, 1e-6);
+    cut.GetEndGeoTrack(side)->GetCells(names[side < 0]);
+  }
+  ASSERT_EQ(names[0].Size(), 1);
+  EXPECT_EQ(names[1].Size(), 1);
+  EXPECT_EQ(names[0][1], names[1][1]);
 }

@@ -103,8 +103,10 @@ TEST(GeoTrackCreator, OneEdgeBelongsToOneTrack) {
     SCOPED_TRACE(priority);
     Step step;
     Declaration one(&step.creator, 1, 0), other(&step.creator, 1, priority);
+    QORListPtrQORPersistentCell names;  // one is told the edge, the other its name
+    names.Append(QORPersistentCell::GetUniquePersistentCellFromQORCell(&step.names, step.Edge(step.below)[1]));
     Follow first(&step.oracle, &one, &step.spy, &step.journal, step.Edge(step.below), false),
-        second(&step.oracle, &other, &step.spy, &step.journal, step.Edge(step.below), false);
+        second(&step.oracle, &other, &step.spy, &step.journal, names, step.before, false);
     step.creator.AddDeclaration(&one), step.creator.AddDeclaration(&other);
     step.creator.AddKnowledge(&first), step.creator.AddKnowledge(&second);
     EXPECT_EQ(step.creator.CreateGeoTracks(), priority != 0);

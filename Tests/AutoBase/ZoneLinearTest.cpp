@@ -36,9 +36,14 @@ struct Ribbon : Engine {
 }  // namespace
 
 TEST(LinearZone, KnowsItsSidesAndEnds) {
-  Ribbon ribbon({{0, 0, 0}, {100, 0, 0}, {100, 10, 0}, {0, 10, 0}});
+  Ribbon ribbon({{0, 0, 0}, {100, 0, 0}, {100, 10, 0}, {0, 20, 0}});
   const QORAutoBaseTrack* const ring[] = {&ribbon.sides[0], &ribbon.ends[0], &ribbon.sides[1], &ribbon.ends[1]};
   for (int i = 1; i <= 4; i++) EXPECT_EQ(ribbon.zone.GetTracks()[i], ring[i - 1]);
+  double across = 0;
+  for (const int side : {1, -1}) {
+    EXPECT_TRUE(ribbon.zone.GetPolyLineExtractCouple()->GetExtremityDistance(side, across));
+    EXPECT_DOUBLE_EQ(across, side > 0 ? 10 : 20) << "where that side ends";
+  }
 
   // Nobody but a hard zone at end -1: there the track of side +1 starts, and that of side -1 ends.
   const std::unique_ptr<LinkTrack> partner(ribbon.ends[1].CreatePartner(true));

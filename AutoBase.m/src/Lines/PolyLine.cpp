@@ -1,6 +1,5 @@
 #include "AutoBase/PolyLine.h"
 
-#include <algorithm>
 #include <map>
 
 #include "AutoBase/Extract.h"
@@ -28,39 +27,6 @@ PolyLine::~QORAutoBasePolyLine() {
 
 // ------------------------------------------------------------------ from a frontier
 
-namespace {
-
-/// The nodes of a draft frontier that its polyline must not pass by: vertices of the body, and the ends of stretches
-/// along edges.
-std::vector<const Node*> CollectCorners(const QORListPtrQORAutoBaseFrontierNode& iNodes, bool iClosed, double iNear) {
-  std::vector<const Node*> corners;
-  const auto vertexOf = [&](int i) { return iNodes[i]->GetContextSet() ? iNodes[i]->GetContextSet()->GetVertex() : 0; };
-  const auto edgesOf = [&](int i) {
-    return iNodes[i]->GetContextSet() ? iNodes[i]->GetContextSet()->GetNbWContexts() : 0;
-  };
-  const auto far = [&](const Node* iOne, const Node* iOther) {
-    return iOne->GetPosition().SquareDistanceTo(iOther->GetPosition()) > iNear;
-  };
-  int count = iNodes.Size();
-  for (int i = 1; i <= count; i++) {
-    if (QORVertex* const vertex = vertexOf(i)) {
-      if (!corners.empty() && corners.back()->GetContextSet()->GetVertex() == vertex) continue;
-      corners.push_back(iNodes[i]);
-      if (iClosed && i == 1)
-        while (count > 1 && vertexOf(count) == vertex) count--;
-    } else if (const int edges = edgesOf(i)) {
-      const int before = i > 1 ? edgesOf(i - 1) : iClosed ? edgesOf(iNodes.Size()) : 0;
-      const int after = i < count ? edgesOf(i + 1) : iClosed ? edgesOf(1) : 0;
-      if (before >= edges && after >= edges) continue;
-      if (corners.empty() || (far(iNodes[i], corners.back()) && far(iNodes[i], corners.front())))
-        corners.push_back(iNodes[i]);
-    }
-  }
-  return corners;
-}
-
-}  // namespace
-
 void PolyLine::AppendPoint(std::unique_ptr<Point> iPoint) {
   _points.Append(iPoint.get());
   iPoint.release()->SetIndex(_points.Size());
@@ -74,10 +40,6 @@ void PolyLine::InitFromFrontier(QORAutoBaseFrontier* ioFrontier) {
   // Points closer than ten resolutions are one; from twenty on a point may be put between them.
   const double resolution = QORVUXCheck(GetOracle()->GetThreadContext()->GetFactory())->GetResolution();
   const double near = 100 * resolution * resolution, farOff = 4 * near;
-  std::vector<const Node*> corners;
-  if (nodes.Size() && nodes[1]->IsDraftNode()) corners = CollectCorners(nodes, ioFrontier->IsClosed(), near);
-  size_t cursor = 0;
-
   _closed = ioFrontier->IsClosed();
   const auto passBehind = [&](const Node& node) {
     for (const Node::Place& place : node.GetPlacesBehind()) _passed.push_back({_points.Size(), place});
@@ -85,18 +47,10 @@ void PolyLine::InitFromFrontier(QORAutoBaseFrontier* ioFrontier) {
   for (Node* node : nodes) {
     const auto distanceTo = [&](const QORMathPoint& iPoint) { return node->GetPosition().SquareDistanceTo(iPoint); };
     const Point* const last = _points.Size() ? _points[_points.Size()] : nullptr;
-    const auto corner = std::find(corners.begin(), corners.end(), node);
-    if (corner != corners.end()) {
-      cursor = size_t(corner - corners.begin());
-    } else {
-      if (!corners.empty() && (distanceTo(corners[cursor]->GetPosition()) <= near ||
-                               distanceTo(corners[(cursor + 1) % corners.size()]->GetPosition()) <= near))
-        continue;
-      if (last && (distanceTo(last->GetMathPoint()) <= near || distanceTo(_points[1]->GetMathPoint()) <= near)) {
-        if (corners.empty()) _passed.push_back({_points.Size(), {node->GetPosition(), node->GetDirection()}});
-        passBehind(*node);
-        continue;
-      }
+    if (last && (distanceTo(last->GetMathPoint()) <= near || distanceTo(_points[1]->GetMathPoint()) <= near)) {
+      _passed.push_back({_points.Size(), {node->GetPosition(), node->GetDirection()}});
+      passBehind(*node);
+      continue;
     }
     const bool far = last && distanceTo(last->GetMathPoint()) > farOff;
     auto point = std::make_unique<Point>();
