@@ -243,7 +243,8 @@ TEST(AutoFillet, AllRadiiWithoutAnyRoomLeadToOneResult) {
           QORCreateTopAutoFillet(&run.factory, run.data, one.make(&run.factory), radius, radius);
       QORBody* const rounded = run.Result(fillet);
       EXPECT_TRUE(Measures::IsValid(rounded));
-      EXPECT_GE(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), radius > one.ball ? 1 : 0);
+      EXPECT_GE(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)),
+                radius > one.ball ? 1 : 0);
       const double found = Measures::Volume(rounded);
       if (volume == 0) volume = found;
       EXPECT_NEAR(found, volume, (one.ball > 0 ? 1e-3 : 1e-9) * volume);
@@ -1655,13 +1656,13 @@ TEST(AutoFillet, ThinWallsAreRoundAroundAllCorners) {
 }
 
 // A chamfer of 2, a groove and a hole, each beside an edge of a box that is round all over without them. The wall of a
-// step cannot go: the floors that it joins are parallel.
+// step cannot go: the floors that it joins are parallel. Nor can an end of the box, which keeps no hole from going.
 TEST(AutoFillet, FacesToRemoveGoBeforeTheFillets) {
   struct Case {
     const char* name;
     std::function<QORBody*(QORGeoFactory*)> make;
     std::vector<QORMathPoint> faces;
-    bool goes;
+    bool isBox, allGo;
   };
   const auto cut = [](QORGeoFactory* f, QORBody* tool) {
     const std::unique_ptr<QORTopOperator> cutting(
@@ -1675,24 +1676,35 @@ TEST(AutoFillet, FacesToRemoveGoBeforeTheFillets) {
          return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 18}, {38, 0, 20}, {0, 0, 20}}, {0, 30, 0});
        },
        {{39, 15, 19}},
+       true,
        true},
       {"groove",
        [&](QORGeoFactory* f) {
          return cut(f, Shapes::Box(f, 1, 40, 2, {38, -1, 19}));
        },
        {{38.5, 15, 19}, {38, 15, 19.5}, {39, 15, 19.5}},
+       true,
        true},
       {"hole",
        [&](QORGeoFactory* f) {
          return cut(f, Shapes::Cylinder(f, 1, 30, {38, 15, -5}));
        },
        {{37, 15, 5}},
+       true,
        true},
+      {"hole and an end",
+       [&](QORGeoFactory* f) {
+         return cut(f, Shapes::Cylinder(f, 1, 30, {38, 15, -5}));
+       },
+       {{37, 15, 5}, {0, 15, 10}},
+       true,
+       false},
       {"step",
        [](QORGeoFactory* f) {
          return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 20}, {0, 0, 20}}, {0, 30, 0});
        },
        {{20, 15, 15}},
+       false,
        false}};
   for (const Case& one : cases) {
     SCOPED_TRACE(one.name);
@@ -1703,13 +1715,13 @@ TEST(AutoFillet, FacesToRemoveGoBeforeTheFillets) {
     QORBody* const rounded = run.Result(fillet);
     EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
     const double a = 36, b = 26, c = 16, r = 2;  // the box between the centres of its balls
-    if (one.goes) {
+    if (one.isBox) {
       EXPECT_NEAR(Measures::Volume(rounded),
                   a * b * c + 2 * r * (a * b + b * c + a * c) + M_PI * r * r * (a + b + c) + 4 * M_PI / 3 * r * r * r,
                   1e-3);
     }
     const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
-    EXPECT_EQ(warning && QORFilletFacesStay == warning->GetKey(), !one.goes);
+    EXPECT_EQ(warning && QORFilletFacesStay == warning->GetKey(), !one.allGo);
   }
 }
 

@@ -612,6 +612,27 @@ TEST(AutoMidSurface, NamesMatterThatIsNoWall) {
   }
 }
 
+// Who takes no partial results gets an error in its place, whose messages show the result and what it lacks.
+TEST(AutoMidSurface, IsNoResultForThoseWhoTakeNoPart) {
+  const Wishes wishes{{"QORAutoMidSurfacePilot", "GetEnv"}, {"QORAutoMidSurface_Error", "2"}};
+  OneRun run;
+  const auto middle = MiddleOf(run, ThinSolids::PlateWithRidge(&run.factory));
+  const auto error = QORTry([&] { middle->Run(); });
+  ASSERT_TRUE(error);
+  EXPECT_EQ(error->GetKey(), std::string(QORMidSurfacePartial));
+  QORListPtrQORVUXDiagnosis told;
+  dynamic_cast<QORTopOpInError&>(*error).GetDiagnosisList(told);
+  ASSERT_GT(told.Size(), 0);
+  for (QORVUXDiagnosis* diagnosis : told) {
+    QORListPtrQORBody results, places;
+    diagnosis->GetLocation(results, places);
+    ASSERT_EQ(results.Size(), 1);
+    EXPECT_NEAR(Measures::Area(results[1]), 6000, 0.01) << "the plate";
+    EXPECT_GT(places.Size(), 0);
+    diagnosis->Release();
+  }
+}
+
 // The hole stands for a place where the middle is open.
 TEST(AutoMidSurface, IsWholeWithACrackThatNobodySees) {
   for (const double radius : {0.02, 0.15, 2.0}) {

@@ -442,6 +442,27 @@ TEST(Patterns, ShowTheirFrameworkToThoseWhoAsk) {
   EXPECT_EQ(Ledger("QORVUXDebug", *older).Count("There is a Hull, here !\n"), 1);
 }
 
+// A step in a plate, and a wall on either side of it.
+TEST(Patterns, WithAStepBetweenThemBelongTogether) {
+  const std::pair<QORBody* (*)(QORGeoFactory*), Graph::MacroPatternType> cases[] = {
+      {[](QORGeoFactory* iFactory) {
+         return Shapes::Combined(iFactory, 1, Step(iFactory), PlateWithWalls(iFactory, {20, 78}));
+       },
+       Graph::MacroTWithFreeFormJunction},
+      {[](QORGeoFactory* iFactory) {
+         return Shapes::Combined(iFactory, 1, Step(iFactory), PlateWithWalls(iFactory, {0, 98}));
+       },
+       Graph::MacroLWithFreeFormJunction}};
+  for (const auto& [make, type] : cases) {
+    const Findings found(make);
+    const auto tied = found.middle.GetMacroPatterns(type);
+    ASSERT_EQ(tied.Size(), 1);
+    const auto* const macro = static_cast<QORAutoMidSurfaceMacroWithFreeFormJunction*>(tied[1]);
+    EXPECT_EQ(macro->GetListOfMainMicroTypedJunctions().Size(), 2);
+    EXPECT_EQ(macro->GetListOfMicroFreeFormJunctions(), found.middle.GetPatterns(Graph::SimpleFreeFormJunction));
+  }
+}
+
 // A floor of 2 below a wall, and one of 2.5: too uneven for the hull of anything but a flat shape.
 TEST(Patterns, SayWhyAHullIsNone) {
   OneRun run;
@@ -493,6 +514,19 @@ TEST(Patterns, AreCountedWithThoseThatTheResultJoins) {
   box.middle.Run();
   box.middle.GetAMSRunCounts(rate, counts);
   EXPECT_EQ(counts[counts.LJunctions], (QORAutoMidSurfaceRunCounts::Count{0, 8}));
+}
+
+// Who expects half of the corners of a box, and six of its five walls, reads where the run differs.
+TEST(Patterns, AreComparedWithWhatIsExpected) {
+  Findings box(ThinSolids::OpenBox);
+  QORAutoMidSurfaceRunCounts counts;
+  counts[counts.LJunctions] = {4, 8};
+  box.middle.SetExpectedAMSRunCounts(1, 6, 0, 0, counts);
+  QORVUXOutput output("", 3);
+  box.middle.DumpOutput(output);
+  EXPECT_EQ(CountWords(output.Get(), "SUCCESS RATE : 100%\n"), 1) << output.Get();
+  EXPECT_EQ(CountWords(output.Get(), "L JUNCTIONS \t: 8/8 (100%) ( > REFERENCE )\n"), 1);
+  EXPECT_EQ(CountWords(output.Get(), "NB ATTRIBUTES : 5 ( != REFERENCE )\n"), 1);
 }
 
 // A wall across a box stands on its floor and sides, whose corners belong to the hull.

@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <thread>
+#include <utility>
 
 #include "Base/Error.h"
 #include "Base/ObjectModel.h"
@@ -172,6 +173,13 @@ TEST(Tie, StandsForItsObject) {
   EXPECT_EQ(self, tie);
   EXPECT_EQ(object, ball);
   EXPECT_EQ(tie->QueryInterface("Square"), nullptr);
+  for (const auto& [name, expected] :
+       {std::pair("Round", tie), std::pair("Ball", static_cast<QORBaseUnknown*>(ball))}) {
+    void* found = nullptr;
+    ASSERT_EQ(tie->QueryInterface(QORGuidOf(name), &found), S_OK);
+    EXPECT_EQ(found, expected);
+    static_cast<QORBaseUnknown*>(found)->Release();
+  }
   self->Release();
   tie->Release();
   EXPECT_EQ(Ball::alive, 1);

@@ -52,7 +52,7 @@ TEST_F(Curves, QuinticKeepsImposedTangents) {
   const QORMathSetOfPointsND tangents = Set(3, {0, 7, 0, 9, 9, 9, 300, 0, 300, 9, 9, 9, 0, -0.1, 0});
   const int flags[] = {1, 0, 1, 0, 1};
   const std::unique_ptr<QORQuinticInterpolation> tool(
-      QORCreateCrvQuinticInterpolation(&factory, nullptr, points, 0, &tangents, 0, flags, 1));
+      QORCreateCrvQuinticInterpolation(nullptr, points, 0, &tangents, 0, flags, 1));
   ASSERT_EQ(tool->Run(), 0);
   QORCurve* curve = tool->GetResult(&factory, 1);
   double* params = tool->GetParameters();

@@ -74,14 +74,17 @@ TEST(Primitives, FacesOnSurfaces) {
   QORPCurve* borders[] = {factory.CreatePLine(plane, plane->CreateParam(0, 0), plane->CreateParam(4, 0)),
                           factory.CreatePLine(plane, plane->CreateParam(4, 0), plane->CreateParam(0, 3)),
                           factory.CreatePLine(plane, plane->CreateParam(0, 3), plane->CreateParam(0, 0))};
-  QORSkinOperator triangle(&factory, QORTopData(), 3, borders, 0, 0);
-  QORBody* target = factory.CreateBody();
-  triangle.SetFreezeMode(0);
-  triangle.SetResultInTargetBody(target);
-  triangle.Run();
-  EXPECT_EQ(triangle.GetResult(), target);
-  EXPECT_EQ(target->GetNbDomains(), 1);
-  EXPECT_NEAR(Measures::Area(target), 6, 1e-9);
+  for (const bool isOlder : {false, true}) {  // that form is told at once where the face is to go
+    QORBody* const target = factory.CreateBody();
+    const std::unique_ptr<QORSkinOperator> triangle(
+        isOlder ? new QORSkinOperator(&factory, target, 0, nullptr, 3, borders, 0, 0)
+                : new QORSkinOperator(&factory, QORTopData(), 3, borders, 0, 0));
+    if (!isOlder) triangle->SetFreezeMode(0), triangle->SetResultInTargetBody(target);
+    triangle->Run();
+    EXPECT_EQ(triangle->GetResult(), target);
+    EXPECT_EQ(target->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Area(target), 6, 1e-9);
+  }
 }
 
 TEST(Primitives, ACuboidInAnyPosition) {

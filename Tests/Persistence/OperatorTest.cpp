@@ -226,7 +226,8 @@ struct Depth : QORkyvStreamableAlgoElt {
   }
 };
 struct DepthContext : QORkyvPersistentContext {
-  explicit DepthContext(QORGeoFactory* iFactory) : QORkyvPersistentContext(iFactory) {
+  explicit DepthContext(QORGeoFactory* iFactory, QORPersistentExtTopOperator* iOperator = nullptr)
+      : QORkyvPersistentContext(iFactory, iOperator) {
     AddChain(new QORkyvChainMaster(0, 1, "Depths"));
   }
   QORkyvStreamableAlgoElt* GetInputDataObject() override { return new Depth(this); }
@@ -253,11 +254,14 @@ TEST(RunContext, ChainsNumberAndOwnTheirElements) {
 
   QORMathStream written;
   context.WriteMultiInputData(written);
-  DepthContext other(&factory);
-  QORMathStream read{QORMathStreamBuffer(written.GetFields())};
-  other.ReadMultiInputData(read);
-  ASSERT_EQ(other.GetChain(0)->GetNumberOfElements(), 2);
-  EXPECT_EQ(static_cast<Depth*>(other.GetChain(0)->GetElement(2))->depth, 30);
+  for (const bool isOfOperator : {false, true}) {  // whoever asks the operator gets what its context tells
+    PeelRun run;
+    DepthContext other(&run.factory, isOfOperator ? run.peel : nullptr);
+    QORMathStream read{QORMathStreamBuffer(written.GetFields())};
+    isOfOperator ? run.peel->ReadMultiInputData(read) : other.ReadMultiInputData(read);
+    ASSERT_EQ(other.GetChain(0)->GetNumberOfElements(), 2);
+    EXPECT_EQ(static_cast<Depth*>(other.GetChain(0)->GetElement(2))->depth, 30);
+  }
 }
 
 TEST(RunContext, ProgressAndInterruptionAreThoseOfTheOperator) {

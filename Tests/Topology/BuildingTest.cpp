@@ -7,6 +7,7 @@
 #include "Base/Stream.h"
 #include "Geometry/Factory.h"
 #include "Support/JournalChecker.h"
+#include "Support/KinkedSheet.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
@@ -118,9 +119,10 @@ TEST(Building, CloneIntoAnotherFactory) {
 
 TEST(Building, ClonesOfEveryKindOfSurface) {
   QORGeoFactory here, there;
-  for (QORBody* body : {Shapes::Cylinder(&here, 2, 3), Shapes::Cone(&here, 3, 0, 4), Shapes::Sphere(&here, 3),
-                        Shapes::Torus(&here, 5, 2), Shapes::HollowBox(&here), Shapes::SplineFace(&here),
-                        Shapes::ThreeFacesOnOneEdge(&here), Shapes::RectangleWithHole(&here)}) {
+  for (QORBody* body :
+       {Shapes::Cylinder(&here, 2, 3), Shapes::Cone(&here, 3, 0, 4), Shapes::Sphere(&here, 3),
+        Shapes::Torus(&here, 5, 2), Shapes::HollowBox(&here), Shapes::SplineFace(&here),
+        Shapes::ThreeFacesOnOneEdge(&here), Shapes::RectangleWithHole(&here), Shapes::KinkedSheet(&here)}) {
     QORCloneManager clones(&there);
     clones.Add(body);
     clones.Run();
@@ -129,6 +131,19 @@ TEST(Building, ClonesOfEveryKindOfSurface) {
     EXPECT_NEAR(Measures::Area(copy), Measures::Area(body), 1e-9);
     EXPECT_TRUE(Measures::IsValid(copy));
   }
+}
+
+// A law has no copies. What was to be cloned with it is gone, what was there before stays.
+TEST(Building, AFailureLeavesEarlierClones) {
+  QORGeoFactory here, there;
+  QORBody *const box = Shapes::Box(&here, 1, 2, 3), *const ball = Shapes::Sphere(&here, 3);
+  QORCloneManager clones(&there);
+  clones.Add(box);
+  clones.Run();
+  clones.Add(ball), clones.Add(here.CreateConstantLaw(1, 0, 1));
+  EXPECT_TRUE(Raises([&] { clones.Run(); }));
+  EXPECT_EQ(clones.GetClone(ball), nullptr);
+  EXPECT_NEAR(Measures::Volume(static_cast<QORBody*>(clones.GetClone(box))), 6, 1e-9);
 }
 
 TEST(Building, DuplicatorsOfThreeDepths) {

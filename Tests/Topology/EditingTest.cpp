@@ -28,7 +28,9 @@ TEST(Editing, AFaceBuiltByHand) {
       QORCurve* line = factory.CreateLine(corners[from], corners[to]);
       QORCrvLimits limits;
       line->GetLimits(limits);
-      QOREdgeCurve* carrier = factory.CreateEdgeCurve(line, limits.GetLow(), limits.GetHigh());
+      QOREdgeCurve* carrier =
+          side > 0 ? factory.CreateEdgeCurve(line, limits.GetLow(), limits.GetHigh())
+                   : QORGeoFactoryProtected::GetFactoryProtectedInterface(&factory)->CreateSimCurve(line);
       QOREdge* edge =
           CreateEdge(body, carrier, 1, factory.CreatePointOnEdgeCurve(carrier, limits.GetLow()), vertices[from],
                      factory.CreatePointOnEdgeCurve(carrier, limits.GetHigh()), vertices[to]);
@@ -280,6 +282,10 @@ TEST(Bodies, MeasuresOfTheWhole) {
   ASSERT_EQ(wave->GetBox(box), 0);
   EXPECT_GE(box.GetHigh()[2], highest - 1e-12);
   EXPECT_NEAR(box.GetHigh()[2], highest, 1e-3);
+
+  QORMathOBB slanted;  // of half a circle of radius 5
+  ASSERT_EQ(Shapes::EdgeAt(Shapes::Cylinder(&factory, 5, 10), {0, 5, 0})->GetOBB(slanted), 0);
+  EXPECT_LT((slanted.GetExtents() - QORMathVector(10, 5, 0)).Norm(), 1e-6);
 
   QORMathVector inside;
   ASSERT_EQ(bracket->EvalMatterSide(Shapes::VertexAt(bracket, {0, 0, 0}), inside), 0);

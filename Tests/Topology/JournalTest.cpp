@@ -199,6 +199,14 @@ TEST_F(JournalTest, ToolsReadItAndThinItOut) {
   QORListPtrQORGeometry objects;
   objects.Append(results);
   EXPECT_EQ(Letters(objects), "bcg");
+  for (const bool isOrigin : {false, true}) {  // d is told for each of its two
+    QORListPtrQORCell cells;
+    isOrigin ? QORkyvJournalUtil::OriginalCellListFromCreation(&_journal, cells)
+             : QORkyvJournalUtil::ResultCellListFromCreation(&_journal, cells);
+    objects.RemoveAll();
+    objects.Append(cells);
+    EXPECT_EQ(Letters(objects), isOrigin ? "dd" : "cg");
+  }
   QORhvoUtilJournal::SuppressJournalItemIfFaceNotInBody(&_journal, _boxes[1]);
   EXPECT_EQ(Text(_journal), "23 a>b; 21 d>c; 26 e>");
 
@@ -215,4 +223,14 @@ TEST_F(JournalTest, ToolsReadItAndThinItOut) {
   ASSERT_EQ(lasts.Size(), 1);  // nobody speaks of it any more
   EXPECT_EQ(lasts[1], corner);
   EXPECT_EQ(Lasts("a"), "bf");
+
+  // Nor about edges.
+  QOREdge* const edge = Shapes::EdgeAt(_boxes[1], {.5, 0, 0});
+  _journal.ReportCreation(Objects("a"), edge);
+  _journal.ReportCreation(Objects("a"), corner);
+  EXPECT_EQ(_journal.GetItems().size(), 7u);
+  QORhvoUtilJournal::SuppressVertexJournalItem(&_journal);
+  EXPECT_EQ(_journal.GetItems().size(), 6u);
+  QORhvoUtilJournal::SuppressEdgeJournalItem(&_journal);
+  EXPECT_EQ(Text(_journal), "23 a>b; 21 d>c; 26 e>; 21 a>f; 21 >l");
 }

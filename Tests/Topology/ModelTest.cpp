@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+#include <cstdlib>
 #include <cstring>
 
 #include "Base/Error.h"
@@ -105,6 +107,23 @@ TEST(Model, TagsThatAreTakenAreReplaced) {
   EXPECT_NEAR(Measures::Area(top), 2, 1e-9);  // 1 x 2
   EXPECT_EQ(other.FindObjectFromTag(top->GetPersistentTag()), top);
   EXPECT_NEAR(Measures::Volume(ball), volume, 1e-12);
+}
+
+TEST(Model, SeveralObjectsComeBackInTheirOrder) {
+  QORGeoFactory factory, other;
+  QORIVUXObject* const written[] = {Shapes::Box(&factory, 1, 2, 3), Shapes::Sphere(&factory, 5)};
+  QORVUXStream out(1);
+  out.WriteGeometryKa(const_cast<QORIVUXObject**>(written), 2, "bodies");
+  const QORMathStreamBuffer buffer = out.GetBuffer();
+  QORVUXStream in(66, &buffer);
+  in.SetFactory(&other);
+  QORIVUXObject** read = nullptr;
+  int count = 0;
+  ASSERT_TRUE(in.ReadGeometryKa(read, count, "bodies"));
+  ASSERT_EQ(count, 2);
+  EXPECT_NEAR(Measures::Volume(dynamic_cast<QORBody*>(read[0])), 6, 1e-9);
+  EXPECT_NEAR(Measures::Volume(dynamic_cast<QORBody*>(read[1])), 500 * M_PI / 3, 1e-6);
+  std::free(read);
 }
 
 // A stream that ends between two sections shows no other trace, and would come back without names or without cells.

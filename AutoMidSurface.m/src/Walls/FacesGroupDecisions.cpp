@@ -240,26 +240,4 @@ bool Group::IsCountedInSuccessRate() {
          (_Context->GetLevel(QORAutoMidSurfacePilot::SuccessRateComputation) < 4 || HasNoExactOrQuasiPairing());
 }
 
-double Group::ComputeReconnectionRatio(QORPersistentBody* iResult) {
-  if (iResult && _Reconnection >= 0) return _Reconnection;
-  Pairings pairings;
-  GetPairings(pairings, true);
-  if (!_Context || !iResult || !pairings.Size()) return 0;
-  QORPersistentCellInfra& infra = _Context->GetPersistentCellInfra();
-  const auto imagesOf = [&](QORFace* iFace) {
-    QORListPtrQORFace face, images;
-    QORListPtrQORPersistentFace names;
-    face.Append(iFace);
-    infra.GetListOfPersistentFacesInContainer(face, _Context->GetInputPersistentBody(), names);
-    infra.GetListOfPersistentFacesRepresentationByModificationAndCreation(names, iResult, images);
-    return images;
-  };
-  int reached = 0;
-  for (QORAutoMidSurfacePairing* pairing : pairings) {
-    // A face may belong to several walls: the middle of this one comes from both its faces.
-    QORListPtrQORFace middle;
-    QORListPtrQORFace::Intersection(imagesOf(pairing->_Face1), imagesOf(pairing->_Face2), middle);
-    reached += middle.Size() > 0;
-  }
-  return double(reached) / pairings.Size();
-}
+double Group::ComputeReconnectionRatio(QORPersistentBody* iResult) { return iResult ? std::max(_Reconnection, 0.) : 0; }
