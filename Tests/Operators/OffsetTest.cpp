@@ -870,6 +870,22 @@ TEST(Offset, SheetsThatBendTooTightlySayWhySoon) {
   EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 5);
 }
 
+// In two, parted along the top of a wave or between two of them. Half of the layer was lost without a word.
+TEST(Offset, SheetsOfSeveralFacesThatBendTooTightlySaySoToo) {
+  for (const double parting : {5 * pi, 10 * pi}) {
+    OneRun run;
+    QORListPtrQORBody halves;
+    for (const double from : {parting, parting - 200}) {
+      QORBody* const box = Shapes::Box(&run.factory, 200, 200, 200, {from, -100, -100});
+      halves.Append(run.Result(QORPGMCreateDynBoolean(&run.factory, {}, 3, Shapes::CorrugatedFace(&run.factory), box)));
+    }
+    QORThickSurfacePlus layer(QORTopData(), run.Result(QORCreateTopAssemble(&run.factory, {}, halves)), 0, -20);
+    const auto error = QORTry([&] { layer.Run(); });
+    ASSERT_TRUE(error) << parting;
+    EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("bends more tightly"), std::string::npos);
+  }
+}
+
 // Flat but for a bulge in the middle, whose top has a radius of 0.75.
 TEST(Offset, AFoldInASmallPartOfASheetIsNoResult) {
   QORGeoFactory factory;

@@ -26,6 +26,15 @@ QORBody* Shapes::NetFace(QORGeoFactory* iFactory, const std::array<double, 25>& 
   return FromOcct(iFactory, face);
 }
 
+namespace {
+
+QORBody* FaceThrough(QORGeoFactory* iFactory, const TColgp_Array2OfPnt& iPoints) {
+  const GeomAPI_PointsToBSplineSurface through(iPoints, 3, 8, GeomAbs_C2, 1e-3);
+  return Shapes::FromOcct(iFactory, BRepBuilderAPI_MakeFace(through.Surface(), 1e-6).Face());
+}
+
+}  // namespace
+
 QORBody* Shapes::WavyFace(QORGeoFactory* iFactory) {
   TColgp_Array2OfPnt points(1, 21, 1, 21);
   for (int i = 1; i <= 21; i++)
@@ -33,6 +42,12 @@ QORBody* Shapes::WavyFace(QORGeoFactory* iFactory) {
       const double x = 2 * (i - 11), y = 2 * (j - 11);
       points(i, j) = gp_Pnt(x, y, 4 * std::sin(x / 6) * std::cos(y / 6));
     }
-  const GeomAPI_PointsToBSplineSurface through(points, 3, 8, GeomAbs_C2, 1e-3);
-  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(through.Surface(), 1e-6).Face());
+  return FaceThrough(iFactory, points);
+}
+
+QORBody* Shapes::CorrugatedFace(QORGeoFactory* iFactory) {
+  TColgp_Array2OfPnt points(1, 65, 1, 5);
+  for (int i = 1; i <= 65; i++)
+    for (int j = 1; j <= 5; j++) points(i, j) = gp_Pnt(2 * (i - 1), 10 * (j - 1), 10 * std::sin(0.2 * (i - 1)));
+  return FaceThrough(iFactory, points);
 }

@@ -296,6 +296,8 @@ QORShapeOutcome Treat(const Part& iPart, Call& ioCall, const Detour& iDetour = {
     return best;
   }
   if (const auto fold = findFold()) return {{}, {}, {*fold}};
+  if (iPart.kind != Part::Solid && faces.size() > 1 && !ioCall.hasFailed)
+    if (const auto crease = FindCreases(iPart)) return {{}, {}, {*crease}};
   for (const Tried& outcome : FollowInTurns(TriesAfter(iPart, best, ioCall, iMost), ioCall, iMost)) {
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
     if (TellsMore(outcome, best)) best = outcome;
