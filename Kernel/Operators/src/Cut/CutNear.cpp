@@ -7,7 +7,7 @@
 #include <gp_Pln.hxx>
 #include <optional>
 
-#include "Geometry/OcctBoxes.h"
+#include "Ground/KnownBox.h"
 
 namespace cutting {
 namespace {
@@ -16,8 +16,7 @@ struct Region {
   Bnd_Box box;
   std::optional<gp_Pln> plane;  // of a flat face: askew it fills little of its box
 
-  Region(const TopoDS_Shape& iCell, double iGap) {
-    QORAddBox(iCell, box);
+  Region(const TopoDS_Shape& iCell, double iGap) : box(BoxOf(iCell)) {
     box.SetGap(box.GetGap() + iGap);
     if (iCell.ShapeType() != TopAbs_FACE) return;
     const BRepAdaptor_Surface surface(TopoDS::Face(iCell), false);

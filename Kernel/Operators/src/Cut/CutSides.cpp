@@ -26,6 +26,7 @@
 #include "Cut/SharedWalls.h"
 #include "Geometry/OcctBoxes.h"
 #include "Ground/EdgeLeaf.h"
+#include "Ground/KnownBox.h"
 #include "Ground/ShapeGroups.h"
 #include "Maths/Exactness.h"
 
@@ -95,9 +96,7 @@ class Judge {
   /// longer than all else.
   bool IsFar(const TopoDS_Shape& iPiece) const {
     if (!_solid) return false;
-    Bnd_Box own;
-    QORAddBox(iPiece, own);
-    return own.IsOut(_reach);
+    return BoxOf(iPiece).IsOut(_reach);
   }
 
   static Engine::Side Rounded(double iVote) {

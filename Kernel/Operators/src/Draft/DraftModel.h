@@ -55,7 +55,6 @@ class Model : public Placing {
 
   // Whether they are sound.
   std::vector<char> FindSound() const;
-  bool CanBeMeshed(int iFace) const;
   double MostGapOf(int iEdge) const;
   bool IsTightEdge(int iEdge) const;
   bool IsTight(int iFace) const;

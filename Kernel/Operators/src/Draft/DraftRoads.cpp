@@ -41,13 +41,19 @@ std::vector<QORShapeItem> ItemsOfChanges(const Model& iModel, const offsets::Bui
   return items;
 }
 
-/// What passes face by face may still fail as a whole.
-bool IsSound(const TopoDS_Shape& iAfter, const TopoDS_Shape& iBefore, const Terms& iTerms) {
-  if (iAfter.IsNull() || !QORIsSoundShape(iAfter)) return false;
+/// Whether all that is new can be meshed. A part that cannot be meshed itself may keep its faults.
+bool StaysMeshable(const TopoDS_Shape& iAfter, const TopoDS_Shape& iBefore) {
   Bnd_Box box;
   BRepBndLib::Add(iBefore, box);
   const double sag = 1e-3 * std::sqrt(box.SquareExtent());
-  if (!CanNewBeMeshed(iAfter, iBefore, sag) && QORCanBeMeshed(iBefore, sag)) return false;
+  return CanNewBeMeshed(iAfter, iBefore, sag) || !QORCanBeMeshed(iBefore, sag);
+}
+
+/// What passes face by face may still fail as a whole.
+bool IsSound(const TopoDS_Shape& iAfter, const TopoDS_Shape& iBefore, const Terms& iTerms) {
+  if (iAfter.IsNull() || !QORIsSoundShape(iAfter) || !StaysMeshable(iAfter, iBefore)) return false;
+  Bnd_Box box;
+  BRepBndLib::Add(iBefore, box);
   // Where a part is thinner than its walls move, they pass each other. They may meet again outside it, farther off than
   // any wall moves.
   box.Enlarge(std::sqrt(box.SquareExtent()) * std::tan(iTerms.angle));
@@ -225,7 +231,8 @@ QORShapeOutcome DraftedApart(const TopoDS_Shape& iSolid, const Terms& iTerms, Tr
   };
   const auto begin = [&](const Columns& cut) { outcome = cut.columns; };
   const bool isDone = CutColumns(iSolid, iTerms, iTries, iLeft, ioBudget, spots, {begin, take});
-  return isDone && IsInOnePiece(outcome) ? outcome : QORShapeOutcome();
+  // Cuts may have left slivers, which the rest was allowed to keep.
+  return isDone && IsInOnePiece(outcome) && StaysMeshable(outcome.shape, iSolid) ? outcome : QORShapeOutcome();
 }
 
 }  // namespace

@@ -332,12 +332,6 @@ void Model::AddSpots(int iFace, const std::vector<gp_Pnt>& iCrossings) {
   spots.insert(spots.end(), worst.begin(), worst.end());
 }
 
-bool Model::CanBeMeshed(int iFace) const {
-  const double sag = 1e-3 * _size;
-  const offsets::Face& face = solid.faces[iFace];
-  return drafts::CanBeMeshed(face.made, sag) || (!face.old.IsNull() && !drafts::CanBeMeshed(face.old, sag));
-}
-
 /// Of each face whether it can stay as it was built. Most come again in many tries just as they were.
 std::vector<char> Model::FindSound() const {
   std::vector<char> isSound(solid.faces.size(), true);
@@ -357,8 +351,12 @@ std::vector<char> Model::FindSound() const {
     if (solid.faces[f].alive && !_keepsFace[f]) isSound[f] = !solid.faces[f].made.IsNull() && IsTight(int(f));
   if (folds) return isSound;
   lookAt(QORSoundFaces::Whole, [&](size_t f) { return QORIsSoundShape(solid.faces[f].made); });
-  if (std::ranges::all_of(isSound, std::identity()))  // takes longer
-    lookAt(QORSoundFaces::Mesh, [&](size_t f) { return CanBeMeshed(int(f)); });
+  if (!std::ranges::all_of(isSound, std::identity())) return isSound;  // the next look takes longer
+  const double sag = 1e-3 * _size;
+  lookAt(QORSoundFaces::Mesh, [&](size_t f) { return CanBeMeshed(solid.faces[f].made, sag); });
+  // One that could not be meshed before may stay so. That is not remembered: others ask whether it can be.
+  for (size_t f = 0; f < solid.faces.size(); f++)
+    if (const TopoDS_Shape& old = solid.faces[f].old; !isSound[f] && !old.IsNull()) isSound[f] = !CanBeMeshed(old, sag);
   return isSound;
 }
 

@@ -31,6 +31,7 @@
 #include "Draft/DraftMeshes.h"
 #include "Geometry/OcctBoxes.h"
 #include "Ground/CutSoundness.h"
+#include "Ground/KnownBox.h"
 #include "Ground/RoughMesh.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
@@ -560,7 +561,7 @@ bool HasBadFaces(const TopoDS_Shape& iShape, const TopoDS_Shape& iBefore) {
   TopTools_IndexedMapOfShape former;
   TopExp::MapShapes(iBefore, TopAbs_FACE, former);
   Bnd_Box box;
-  for (int i = 1; i <= former.Extent(); i++) box.Add(offsets::BoxOf(former(i)));
+  for (int i = 1; i <= former.Extent(); i++) box.Add(cutting::BoxOf(former(i)));
   const double coarse = 1e-3 * std::sqrt(box.SquareExtent());
   QORShapes fresh = cutting::CellsOf(iShape, TopAbs_FACE);
   std::erase_if(fresh, [&](const TopoDS_Shape& iFace) { return former.Contains(iFace); });

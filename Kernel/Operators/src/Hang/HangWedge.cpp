@@ -50,6 +50,7 @@
 #include "Base/OcctGuard.h"
 #include "Cut/SolidBoolean.h"
 #include "Ground/EdgeLeaf.h"
+#include "Ground/KnownBox.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
 #include "Hang/HangReflect.h"
@@ -136,11 +137,11 @@ class Wedge {
 
   /// Whether some faces reach into it: then they should have been cut off there.
   bool IsPierced(const QORShapes& iFaces) const {
-    Bnd_Box own = offsets::BoxOf(_face);
+    Bnd_Box own = cutting::BoxOf(_face);
     own.Enlarge(ShiftAt(_low));
     BRepTopAdaptor_FClass2d inside(_face, QORSamePlace);
     return std::ranges::any_of(iFaces, [&](const TopoDS_Shape& face) {
-      return !offsets::BoxOf(face).IsOut(own) && !face.IsSame(_face) && ReachesIn(TopoDS::Face(face), inside, own);
+      return !cutting::BoxOf(face).IsOut(own) && !face.IsSame(_face) && ReachesIn(TopoDS::Face(face), inside, own);
     });
   }
 

@@ -7,6 +7,7 @@
 #include <TopTools_OrientedShapeMapHasher.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <array>
 #include <utility>
 
 #include "Base/ParallelFor.h"
@@ -69,15 +70,14 @@ offsets::Model ReadModel(const TopoDS_Shape& iSolid, const Terms& iTerms) {
   struct Known {
     TopoDS_Shape solid;
     double reach = 0;
-    bool makesBody = true;
     offsets::Model model;
     NCollection_DataMap<TopoDS_Shape, Carrier, TopTools_OrientedShapeMapHasher> carriers;
   };
   // Borders move by the height of the part times the slope at most, and twice that in sharp corners. Surfaces go on
   // four times as far, so those of a solid of about that height will do.
   double reach = 2 * HeightRange(iSolid, iTerms.up) * std::tan(iTerms.angle);
-  Known none, &known = QORRunOfThread() ? QORKeptForRun<Known>() : none;
-  if (known.makesBody != iTerms.makesBody) known = {}, known.makesBody = iTerms.makesBody;
+  // Sketches alternate with drafts.
+  Known none, &known = QORRunOfThread() ? QORKeptForRun<std::array<Known, 2>>()[iTerms.makesBody] : none;
   if (known.reach > reach / 1.5 && known.reach < reach * 1.5) reach = known.reach;
   if (known.solid.IsEqual(iSolid) && known.reach == reach) return known.model;
   constexpr int kMost = 3000;

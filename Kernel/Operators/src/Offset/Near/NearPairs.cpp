@@ -29,8 +29,8 @@
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
-#include "Geometry/OcctBoxes.h"
 #include "Ground/CellPieces.h"
+#include "Ground/KnownBox.h"
 #include "Ground/ShapeGroups.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Near/NearContacts.h"
@@ -301,24 +301,6 @@ void AddPCurvesOnFreeFaces(const BOPDS_DS& iCells) {
   }
 }
 
-}  // namespace
-
-Bnd_Box BoxOf(const TopoDS_Shape& iFace) {
-  struct Known {
-    NCollection_DataMap<TopoDS_Shape, Bnd_Box, TopTools_ShapeMapHasher> boxes;
-  };
-  constexpr int kMost = 20000;
-  Known none, &known = QORRunOfThread() ? QORKeptForRun<Known>() : none;
-  if (const Bnd_Box* const found = known.boxes.Seek(iFace)) return *found;
-  if (known.boxes.Extent() > kMost) known.boxes.Clear();
-  Bnd_Box box;
-  QORAddBox(iFace, box);
-  known.boxes.Bind(iFace, box);
-  return box;
-}
-
-namespace {
-
 /// In milliseconds, for the pairs of cells that really meet.
 struct Work {
   double plain = 0, free = 0, effort = 0;  // to cross the one and the other, and to find them
@@ -327,12 +309,12 @@ std::optional<Work> WorkToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& 
   std::array<QORShapes, 2> faces{cutting::CellsOf(iOne, TopAbs_FACE), cutting::CellsOf(iOther, TopAbs_FACE)};
   std::array<Bnd_Box, 2> boxes;
   for (size_t i = 0; i < 2; i++) {
-    for (const TopoDS_Shape& face : faces[i]) boxes[i].Add(BoxOf(face));
+    for (const TopoDS_Shape& face : faces[i]) boxes[i].Add(cutting::BoxOf(face));
     boxes[i].Enlarge(iTolerance);
   }
   TopTools_ListOfShape near;
   for (size_t i = 0; i < 2; i++) {
-    std::erase_if(faces[i], [&](const TopoDS_Shape& face) { return BoxOf(face).IsOut(boxes[1 - i]); });
+    std::erase_if(faces[i], [&](const TopoDS_Shape& face) { return cutting::BoxOf(face).IsOut(boxes[1 - i]); });
     if (faces[i].empty()) return {};
     near.Append(cutting::Together(faces[i]));
   }

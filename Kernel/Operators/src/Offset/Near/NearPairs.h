@@ -93,9 +93,6 @@ class NearBuilder : public BOPAlgo_Builder {
   void Perform(const Message_ProgressRange& iProgress = Message_ProgressRange()) override;
 };
 
-/// Without its triangles. Most faces of a part are asked for theirs again and again in one run.
-Bnd_Box BoxOf(const TopoDS_Shape& iFace);
-
 /// In milliseconds: how long it takes, roughly, to combine two solids in OCCT's own way, by their cells that really
 /// meet. Free cells count more: between them it looks for what it may have lost.
 double CostToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance);
