@@ -388,11 +388,15 @@ class Tries {
       if (IsSpent()) break;
       if (!TakeNew(manner, settings)) continue;
       if (Try()) return true;
-      if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size()))
-        oSpots = _tried.spots, _nearest = manner;
+      const auto takeSpots = [&] {
+        if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size()))
+          oSpots = _tried.spots, _nearest = manner;
+      };
+      takeSpots();
       for (double left = AreaBlamed(); left < iSmall && !_tried.blamed.empty(); left += AreaBlamed()) {
         for (const int chain : std::set<int>(_tried.blamed)) Leave(chain, _tried.chains[chain]);
         if (HasDrafted() && Try()) return true;
+        if (oSpots.empty()) takeSpots();  // small walls that no place explains were in the way before
       }
     }
     return false;
