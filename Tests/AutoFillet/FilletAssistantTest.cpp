@@ -78,6 +78,10 @@ TEST(FilletAssistant, PartsWithPlainCornersAreRoundedAtOnce) {
   EXPECT_EQ(bracket.groups, 8);
   EXPECT_EQ(bracket.steps, 9);
   EXPECT_EQ(bracket.program.substr(bracket.program.size() - 3), " F8");
+  // The wall between two boxes is a side of both.
+  const Proposal twins = Ask(Shapes::TwinBoxes(&factory), .5);
+  EXPECT_EQ(twins.groups, 12);
+  EXPECT_EQ(twins.program.substr(twins.program.size() - 4), " F12");
 }
 
 TEST(FilletAssistant, ConcaveEdgesOfMixedCornersGoFirst) {
@@ -240,6 +244,13 @@ TEST(FilletAssistant, StepsFollowTheLinks) {
   EXPECT_EQ(corner.Program(), "1 2 3 4 5 F5");
   Link::CoupleLinks(ring, 1);
   EXPECT_EQ(corner.Program(), "1 2 f2 3 4 5 F4");
+
+  // Convex edges of 3 go before the concave one that joins it with 1. 2 has no others, and goes with them.
+  Graph hanging(4);
+  Link &ridge = hanging.Join(4, 3, Link::Convex), &notch = hanging.Join(3, 1, Link::Concave);
+  hanging.Join(3, 2, Link::Convex), hanging.Join(1, 4, Link::Concave);
+  Link::CoupleLinks({&ridge, &notch}, 1);
+  EXPECT_EQ(hanging.Program(), "2 3 4 f3 1 F2");
 }
 
 TEST(FilletAssistant, OfTwoListsTheLargerOneStays) {

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <ctime>
 
+#include "Geometry/Factory.h"
+#include "Meshes/CldPolygon.h"
 #include "Meshes/Edits.h"
 #include "Meshes/Tessellation.h"
 #include "Meshes/TriangleTree.h"
@@ -90,11 +92,9 @@ TEST(SurfaceFit, HandlesAreCutOpen) {
   for (QORCell* face : faces)
     if (face != side) rest.Append(face->CastToFace()), orientations.Append(QORFaceOrientations(box).at(face));
   QORBody* const bowl = CreateBodyMonoShellMultiFace(rest, orientations, &factory);
-  const QORVar<QORIPolyMesh> mesh = QORPolyMeshImpl::New();
-  mesh->Release();
-  const QORTessSettings settings(0.02, 0.4, M_PI / 8, 0, 2, 3, "test");
-  ASSERT_EQ(QORTessPolyMeshTessellator().Compute(bowl, settings, mesh, nullptr, "test"), 0);
-  std::unique_ptr<QORPolygon2Surface> fit(QORCreatePolygon2Surface(&factory, QORTopData(), mesh));
+  QORCldPolygon* const polygon = QORGeoFactoryProtected(&factory).CreateCldPolygon();
+  TesselateInCl(bowl, QORTessSettings(0.02, 0.4, M_PI / 8, 0, 2, 3, "test"), polygon, 1, 0, 0, nullptr, "test");
+  std::unique_ptr<QORPolygon2Surface> fit(QORCreatePolygon2Surface(&factory, QORTopData(), polygon, 6));
   fit->SetTolerance(0.1);
   fit->SetMaxArcs(16384);
   ASSERT_EQ(fit->Run(), 0);

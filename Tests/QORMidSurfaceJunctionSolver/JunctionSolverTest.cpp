@@ -10,6 +10,7 @@
 #include "Base/Error.h"
 #include "Base/Trace.h"
 #include "QORMidSurfaceJunctionSolverOpe.h"
+#include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OlderRecord.h"
@@ -653,6 +654,53 @@ TEST(JunctionSolver, AHoleThatStaysOpenHasFailed) {
   EXPECT_TRUE(solver->GetWarning());
 }
 
+/// A plate 100 x 40 with a hole 4 x 20 in its middle, and a wall 20 wide above and below the hole, each 1 from it.
+struct PlateWithHole : OneRun {
+  PlateWithHole()
+      : skins(&factory, {Shapes::Combined(&factory, 3, Shapes::Rectangle(&factory, 100, 40),
+                                          Shapes::Box(&factory, 4, 20, 10, {48, 10, -5})),
+                         Shapes::Plate(&factory, {50, 10, 1}, {0, 20, 0}, {0, 0, 19}),
+                         Shapes::Plate(&factory, {50, 10, -1}, {0, 20, 0}, {0, 0, -19})}) {
+    for (const Point& place : {Point(48, 20, 0), Point(52, 20, 0), Point(50, 10, 0), Point(50, 30, 0)})
+      border.Append(Shapes::EdgeAt(skins.body, place));
+  }
+  const MidSurface skins;
+  QORListPtrQOREdge border;
+  QORSoftwareConfiguration newest;
+  QORTopData current{&newest, &journal};
+};
+
+// Each wall is told for itself, with the hole that it stands on. Filled, that carries both along one line.
+TEST(JunctionSolver, WallsOnBothSidesOfAHoleMeetInItsFill) {
+  PlateWithHole plate;
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&plate.factory, &plate.current, plate.skins.body);
+  for (const double side : {1, -1}) {
+    Input half;
+    half.AddConnection(plate.skins.EdgeAt({50, 20, side}), 2, QORMSJSExtrapol, 0);
+    half.AddConnection(plate.border, 0, QORMSJSFill, 1);
+    solver->AppendJunction(half);
+  }
+  QORBody* const joined = plate.Result(solver);
+  EXPECT_EQ(solver->GetStatus(), QORMSJSOK);
+  EXPECT_EQ(joined->GetNbDomains(), 1);
+  EXPECT_NEAR(Measures::Area(joined), 100 * 40 + 2 * 20 * 20, 1e-3);
+  QORListPtrQOREdge edges;
+  solver->GetJunctionEdges(edges);
+  EXPECT_EQ(edges.Size(), 1);
+}
+
+// One junction fills the hole, another one bridges it from side to side: it is closed once.
+TEST(JunctionSolver, AHoleThatIsFilledIsNotBridgedToo) {
+  PlateWithHole plate;
+  Input fill, bridge;
+  fill.AddConnection(plate.border, 0, QORMSJSFill, 1);
+  for (const double x : {48, 52}) bridge.AddConnection(plate.skins.EdgeAt({x, 20, 0}), 0, QORMSJSBlendG0, 1);
+  auto* const solver = QORCreateMidSurfaceJunctionSolverOperator(&plate.factory, &plate.current, plate.skins.body);
+  solver->AppendJunction(fill), solver->AppendJunction(bridge);
+  EXPECT_NEAR(Measures::Area(plate.Result(solver)), 100 * 40 + 2 * 20 * 19, 1e-3);
+  EXPECT_EQ(solver->GetStatus(), QORMSJSOK);
+}
+
 TEST(JunctionSolver, EachSideOfABlendIsAsSmoothAsAsked) {
   OneRun run;
   const MidSurface skins(&run.factory, kStep);
@@ -815,25 +863,30 @@ TEST(JunctionSolver, ReplaysAlike) {
   EXPECT_TRUE(ReplaysAlike(*solver));
 }
 
-// Once connections at the ends were the main ones, and whether faces are simplified was not told.
+// Once connections at the ends were the main ones, and whether faces are simplified was not told. At first one method
+// stood for all connections.
 TEST(JunctionSolver, OlderRecordsAreRead) {
-  OneRun run;
-  const MidSurface skins(&run.factory, kCorner);
-  const std::unique_ptr<QORMidSurfaceJunctionSolverOpe> solver(
-      QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body));
-  const OlderRecord again(*solver, "", 2, [&](QORVUXStream& ioStream) {
-    QORDRepExtTopOperator(&run.factory, run.data).WriteDRepInputData(ioStream);
-    ioStream.WriteShort(5, "Version"), ioStream.WriteLong(1, "NbJunctions"), ioStream.WriteLong(2, "NbConnections");
-    for (const Point& foot : {Point(2, 20, 1), Point(1, 20, 2)}) {
-      ioStream.WriteLong(1, "NbCells"), ioStream.WriteDouble(3, "ExtrapolationLength");
-      ioStream.WriteShort(-1, "ConnectionType");
-      ioStream.WriteObject(Shapes::EdgeAt(skins.body, foot), "CellTag");
-    }
-    ioStream.WriteShort(0, "SkinContact"), ioStream.WriteShort(1, "TrueJunction");
-  });
-  QORBody* const joined = again.Run();
-  EXPECT_EQ(joined->GetNbDomains(), 1);
-  EXPECT_NEAR(Measures::Area(joined), 40 * (49 + 29), 1e-3);  // up to the common edge at x = 1, z = 1
+  for (const short version : {5, 0}) {
+    OneRun run;
+    const MidSurface skins(&run.factory, kCorner);
+    const std::unique_ptr<QORMidSurfaceJunctionSolverOpe> solver(
+        QORCreateMidSurfaceJunctionSolverOperator(&run.factory, &run.data, skins.body));
+    const OlderRecord again(*solver, "", 2, [&](QORVUXStream& ioStream) {
+      QORDRepExtTopOperator(&run.factory, run.data).WriteDRepInputData(ioStream);
+      ioStream.WriteShort(version, "Version"), ioStream.WriteLong(1, "NbJunctions"),
+          ioStream.WriteLong(2, "NbConnections");
+      for (const Point& foot : {Point(2, 20, 1), Point(1, 20, 2)}) {
+        ioStream.WriteLong(1, "NbCells"), ioStream.WriteDouble(3, "ExtrapolationLength");
+        if (version) ioStream.WriteShort(-1, "ConnectionType");
+        ioStream.WriteObject(Shapes::EdgeAt(skins.body, foot), "CellTag");
+      }
+      if (version) ioStream.WriteShort(0, "SkinContact"), ioStream.WriteShort(1, "TrueJunction");
+      if (!version) ioStream.WriteShort(QORMSJSAllExtrapol, "ResolutionMethod");
+    });
+    QORBody* const joined = again.Run();
+    EXPECT_EQ(joined->GetNbDomains(), 1);
+    EXPECT_NEAR(Measures::Area(joined), 40 * (49 + 29), 1e-3);  // up to the common edge at x = 1, z = 1
+  }
 }
 
 // ------------------------------------------------------------------ inputs

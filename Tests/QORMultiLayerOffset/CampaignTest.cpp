@@ -329,6 +329,25 @@ TEST_F(Campaign, RecordsHowGoodLayersWere) {
   unsetenv("MLO_COMPUTEDEVIATION");
   EXPECT_NE(strstr(report.Get(), "QWT KQI status: OK"), nullptr) << report.Get();
   EXPECT_EQ(strstr(report.Get(), "unmapped"), nullptr) << report.Get();
+
+  // The first records told it in a text: of the three layers in this one, one is gone.
+  std::vector<QORMLOLayerInfo> layers;
+  for (const char* name : {"A", "B", "C"}) layers.emplace_back(laminate.skin, name, 1);
+  QORSoftwareConfiguration configuration;
+  QORUnicodeString document;
+  std::unique_ptr<QORMSOUtilities>(QORCreateMSOUtilities(&configuration))
+      ->CreateKQIJsonString(std::vector<const QORMLOLayerInfo*>{&layers[0], &layers[1], &layers[2]}, document);
+  QORVUXStream written(1);
+  long long position = 0;
+  short mark = 0;
+  written.OpenWriteStreamHeader(1, "", position, mark);
+  written.WriteShort(2, "iVersion"), written.WriteBoolean(true), written.WriteString(document, "qualityKPIsJSON");
+  written.CloseWriteStreamHeader(position, mark);
+  const QORMathStreamBuffer buffer = written.GetBuffer();
+  QORVUXStream read(66, &buffer);
+  QORVUXOutput differences("", 3);
+  EXPECT_TRUE(offset->ValidateOutput(read, differences, 0));
+  EXPECT_NE(strstr(differences.Get(), "##REG NbLayers has decreased."), nullptr) << differences.Get();
 }
 
 TEST_F(Campaign, WritesItsFilesWhenLayersAreChecked) {

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Base/Configuration.h"
+#include "Base/Stream.h"
 #include "Geometry/Curves.h"
 #include "Operators/Primitives.h"
 #include "QORUnFoldedAeroAttributes.h"
@@ -553,4 +554,43 @@ TEST(UnfoldedAero, UnusedAreasMarkTheSpine) {
   sheet.Carry(QORMathPoint(30, 20, 0));
   EXPECT_EQ(QORUnFoldedAeroTwistedZoneAttrUtilities::GetTwistedZoneAttribute(sheet.line->GetDomain(1), marked), 0);
   EXPECT_EQ(marked, areas);
+
+  // They go along where the spine is saved.
+  QORVUXStream out(1);
+  out.WriteObject(sheet.line);
+  const QORMathStreamBuffer buffer = out.GetBuffer();
+  QORGeoFactory other;
+  QORVUXStream in(66, &buffer);
+  in.SetFactory(&other);
+  QORIVUXObject* spine = nullptr;
+  ASSERT_TRUE(in.ReadObject(spine));
+  marked.RemoveAll();
+  EXPECT_EQ(QORUnFoldedAeroTwistedZoneAttrUtilities::GetTwistedZoneAttribute(
+                dynamic_cast<QORBody*>(spine)->GetDomain(1), marked),
+            0);
+  ASSERT_EQ(marked.Size(), 1);
+  EXPECT_NEAR(Measures::Area(dynamic_cast<QORBody*>(marked[1])), 25, 1e-9);
+}
+
+// Before wires were cut where they leave the sheet, both carried places that answer to each other.
+TEST(UnfoldedAero, OlderMappingsMarkBothWires) {
+  Sheet sheet(Flange, 0, {0, 0, 1});
+  QORSoftwareConfiguration older(6000);
+  sheet.data = QORTopData(&older, nullptr);
+  sheet.Make(false);
+  sheet.transfer->SetActivateMapping(1);
+  QORBody* const wire = Shapes::Polyline(&sheet.factory, {{10, 10, 0}, {90, 10, 0}});
+  QORBody* const image = sheet.Carry(wire);
+  QORMathSetOfPointsND here(3), there(3);
+  QORUnFoldedAeroArrayUtilities::GetArrayAttribute(Shapes::EdgeAt(wire, {50, 10, 0}), here);
+  QORUnFoldedAeroArrayUtilities::GetArrayAttribute(Shapes::EdgeAt(image, {50, 0, 10}), there);
+  ASSERT_GT(here.GetNumberOfPoints(), 1);
+  ASSERT_EQ(there.GetNumberOfPoints(), here.GetNumberOfPoints());
+  for (int i = 0; i < here.GetNumberOfPoints(); i++) {
+    QORMathPoint from, to;
+    here.GetPoint(i, from), there.GetPoint(i, to);
+    ExpectAt(from, {to[0], 10, 0});
+    ExpectAt(to, {from[0], 0, 10});
+  }
+  sheet.transfer.reset();
 }

@@ -55,6 +55,9 @@ TEST(WireOnWire, TellsWhichPlacesAnswer) {
   QORMathPoint point;
   projection->EvalPointOnWire2(image->_Param, image->_CellNumber, point);
   EXPECT_LT(point.DistanceTo({50, 10, 0}), 1e-6);
+  QORBody* made = nullptr;
+  ASSERT_EQ(projection->CreateVertexOnWire2(image->_Param, image->_CellNumber, made), 0);
+  EXPECT_LT(Measures::Distance(made, {50, 10, 0}), 1e-6);
   delete image;
   place._Param = 10;
   EXPECT_LT(projection->MapVertex(&place, image), 0);

@@ -16,6 +16,7 @@
 #include "Operators/Fillet.h"
 #include "Operators/PolyhedralBody.h"
 #include "Support/AsSplines.h"
+#include "Support/Combined.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
@@ -374,6 +375,27 @@ TEST(FacesMap, AFaceThatIsCutThroughMatchesAllThatIsLeftOfIt) {
     }
     EXPECT_EQ(PartnersOf(map, Shapes::FaceAt(body, unhurt)).faces, std::vector{Shapes::FaceAt(cut, unhurt)});
     EXPECT_EQ(PartnersOf(map, Shapes::FaceAt(cut, wall)).type, 0);
+  }
+}
+
+// A slot and a pocket in one block, two pockets elsewhere in the other: the sides of both are the same all the same.
+// Which way round they lie shows only once all faces are tried both ways.
+TEST(FacesMap, BlocksWithOtherPocketsMatchSideBySide) {
+  QORGeoFactory factory;
+  const auto block = [&](const std::vector<QORBody*>& tools) {
+    QORBody* body = Shapes::Box(&factory, 100, 40, 20);
+    for (QORBody* tool : tools) body = Shapes::Combined(&factory, 3, body, tool);
+    return body;
+  };
+  QORBody* const one =
+      block({Shapes::Box(&factory, 12, 8, 30, {60, 19, 5}), Shapes::Box(&factory, 9, 60, 30, {48, -5, 7})});
+  QORBody* const other =
+      block({Shapes::Box(&factory, 7, 8, 30, {57, 14, 7}), Shapes::Box(&factory, 5, 8, 30, {35, 5, 12})});
+  const FacesMap map = MapFaces(one, other);
+  for (const QORMathPoint& place :
+       {QORMathPoint(0, 20, 10), {100, 20, 10}, {50, 0, 3}, {50, 40, 3}, {50, 20, 0}, {10, 20, 20}, {90, 20, 20}}) {
+    SCOPED_TRACE(std::to_string(place[0]) + " " + std::to_string(place[1]) + " " + std::to_string(place[2]));
+    EXPECT_EQ(PartnersOf(map, Shapes::FaceAt(one, place)).faces, std::vector{Shapes::FaceAt(other, place)});
   }
 }
 
