@@ -106,6 +106,24 @@ TEST(StepsOfARun, LeaveBodiesToThoseWhoAsk) {
   EXPECT_EQ(kinds, expected);
 }
 
+TEST(StepsOfARun, ShowEdgesInTheirColour) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 10, 20, 30);
+  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, box, nullptr);
+  const QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+  QORListPtrQORCell cells;
+  QORListPtrQOREdge edges;
+  box->GetCells(1, cells);
+  for (QORCell* edge : cells) edges.Append(edge->CastToEdge());
+  const QORAutoMidSurfaceDebug& debug = operation->GetContext()->_Debug;
+  ASSERT_NE(debug.CreateDebugBody(edges, "Rims", "seen by nobody", QORAutoMidSurfaceDebug::Red), nullptr);
+  EXPECT_EQ(CountShown(run.factory, "Rims", 1), 12);
+  int red, green, blue;
+  QORVUXDebug::GetColor(edges[12], red, green, blue);
+  EXPECT_EQ(red, 15);
+  EXPECT_EQ(green + blue, 0);
+}
+
 // An angle drawn along its length: its ends are two L, and those of its legs two rectangles.
 TEST(StepsOfARun, ShowWhyAPartIsAProfile) {
   OneRun run;

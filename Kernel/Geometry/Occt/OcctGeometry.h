@@ -53,7 +53,7 @@ class QORExport QOROcctGeometry {
   /// A copy, with the same parameters, stands for the same surface from now on: the halves of a closed face need an
   /// object of OCCT each. Nothing happens when it stands for one already.
   static void AddTwin(QORSurface* ioSurface, const Handle(Geom_Surface) & iCopy);
-  /// The factor is that of the edge's curve in space, so that both run on one parameter; 0 = length in (u, v). iUse
+  /// The factor is that of the edge's curve in space, so that both run on one parameter. iUse
   /// tells apart the uses of one Geom2d curve that need an object each: faces on one surface that share an edge.
   static QORPCurve* FindOrCreate(QORGeoFactory* iFactory, const Handle(Geom2d_Curve) & iCurve, QORSurface* iSurface,
                                  double iFactor, double iLow, double iHigh, unsigned int iUse = 0);

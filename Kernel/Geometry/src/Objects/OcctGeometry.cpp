@@ -118,20 +118,6 @@ double MeanSpeed(const Handle(Geom_Curve) & iCurve, const Range& iRange, bool iI
   return speed > 1e-9 ? speed : 1;
 }
 
-/// Length in (u, v), for p-curves that have no edge to follow.
-double MeanSpeed(const Handle(Geom2d_Curve) & iCurve, const QORSurface* iSurface, const Range& iRange) {
-  double u, v, length = 0;
-  QOROcctGeometry::GetFactors(iSurface, u, v);
-  constexpr int steps = 64;
-  gp_Pnt2d last = iCurve->Value(iRange.low);
-  for (int i = 1; i <= steps; i++) {
-    const gp_Pnt2d next = iCurve->Value(iRange.low + iRange.Length() * i / steps);
-    length += std::hypot((next.X() - last.X()) * u, (next.Y() - last.Y()) * v);
-    last = next;
-  }
-  return length > QORNoLength && iRange.Length() > 0 ? length / iRange.Length() : 1;
-}
-
 struct SurfaceRange {
   Range u, v;
 };
@@ -254,7 +240,7 @@ QORPCurve* QOROcctGeometry::FindOrCreate(QORGeoFactory* iFactory, const Handle(G
   auto* made = new QORPCurve(iFactory, straight ? 0x3310004 : 0x3320004, iSurface);
   made->_data->curve2d = curve;
   made->_data->use = iUse;
-  made->_data->factor = iFactor > 0 ? iFactor : MeanSpeed(curve, iSurface, {iLow, iHigh});
+  made->_data->factor = iFactor;
   made->_data->low = iLow * made->_data->factor;
   made->_data->high = iHigh * made->_data->factor;
   iFactory->_wrappers->objects.emplace(key, made);
