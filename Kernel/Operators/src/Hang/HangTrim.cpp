@@ -81,12 +81,15 @@ class Trim {
     _inside.Perform(iPlace, QORSamePlace);
     return _inside.State() == TopAbs_IN;
   }
-  /// Whether matter beyond an end of the line stands before the wall, or rises above the line as that would go on.
-  bool IsBlocked(bool iLast) {
+  /// Whether matter beyond an end of the line stands before the wall, or rises above the line as that would go on so
+  /// far. A round may begin there, and leave the line slowly.
+  bool IsBlocked(bool iLast, double iFar) {
     const double step = std::min(100 * QORResolution, .1 * _length);
-    const gp_Pnt beyond = _start.Translated(_along * (iLast ? _length + step : -step));
     const gp_Vec aside = _out * (.1 * step), up = _pull.Up() * (.1 * step);
-    return IsMatter(beyond.Translated(aside - up)) || IsMatter(beyond.Translated(up - aside));
+    return std::ranges::any_of(std::array{step, iFar}, [&](double way) {
+      const gp_Pnt beyond = _start.Translated(_along * (iLast ? _length + way : -way));
+      return IsMatter(beyond.Translated(aside - up)) || IsMatter(beyond.Translated(up - aside));
+    });
   }
 
   TopoDS_Shape PrismOver(double iFirst, double iLast) {
@@ -106,8 +109,8 @@ class Trim {
       const double inwards = last ? -1 : 1;
       double& place = places[last] = _length * (last ? iLast : iFirst);
       const bool isEnd = last ? iLast == 1 : iFirst == 0;
-      const bool goesOn = isEnd && !IsBlocked(last);
-      if (goesOn) place -= inwards * 2 * (_depth * slope + _by + room);
+      const double beyond = 2 * (_depth * slope + _by + room);
+      if (isEnd && !IsBlocked(last, beyond)) place -= inwards * beyond;
       if (!isEnd) place += inwards * _by;
       const gp_Vec down = _steepest + _level * (inwards * kSurely * slope);
       const double share = down * _across;
