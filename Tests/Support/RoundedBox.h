@@ -31,4 +31,8 @@ QORExport QORBody* BlockWithRoundedNotch(QORGeoFactory* iFactory, double iUprigh
 /// by an angle in degrees, and so do the rounds of 2 between them.
 QORExport QORBody* LeaningBlock(QORGeoFactory* iFactory, bool iLeansToBothEnds, double iAngle = 1);
 
+/// A block 15 high over the corners (0, 0), (30, 0), (30, 20) and (4, 20); its top lies 2 farther along x. Of the edges
+/// that meet in the origin the first one is rounded by 1, the others by 3.
+QORExport QORBody* SkewBlockWithRoundedCorner(QORGeoFactory* iFactory);
+
 }  // namespace Shapes
