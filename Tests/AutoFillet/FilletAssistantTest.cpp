@@ -251,6 +251,13 @@ TEST(FilletAssistant, StepsFollowTheLinks) {
   hanging.Join(3, 2, Link::Convex), hanging.Join(1, 4, Link::Concave);
   Link::CoupleLinks({&ridge, &notch}, 1);
   EXPECT_EQ(hanging.Program(), "2 3 4 f3 1 F2");
+
+  // Convex edges lead from 4 over 1 to 3, where a concave one to 2 ends at the last of them: each kind is rounded by
+  // itself, and both results share 3.
+  Graph mixed(4);
+  Link &foot = mixed.Join(3, 2, Link::Concave), &rim = (mixed.Join(4, 1, Link::Convex), mixed.Join(1, 3, Link::Convex));
+  Link::CoupleLinks({&foot, &rim}, 1);
+  EXPECT_EQ(mixed.Program(), "1 4 3 f3 2 3 f2 m2 F1");
 }
 
 TEST(FilletAssistant, OfTwoListsTheLargerOneStays) {
