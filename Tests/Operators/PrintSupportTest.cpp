@@ -186,6 +186,38 @@ TEST(PrintSupport, BlocksFillWhatLiesBelow) {
   EXPECT_TRUE(QORPrintNoRoom == QORTry([&] { blocks->Run(); })->GetKey());
 }
 
+// A block 10 high beside the table, with a ledge 0.4 wide on its side: neither a post of radius 0.5 nor a block with a
+// gap of 1 has room below that.
+TEST(PrintSupport, NamesWhatHasNoRoomBelow) {
+  QORGeoFactory factory;
+  QORBody* const table = Table(&factory);
+  QORBody* const block =
+      Joined(&factory, Shapes::Box(&factory, 10, 10, 10, {60, 0, 0}), Shapes::Box(&factory, 0.4, 10, 2, {70, 0, 5}));
+  QORFace* const ledge = Shapes::FaceAt(block, {70.2, 5, 5});
+  const std::unique_ptr<QORMultiConeSupport> cones(QORCreateMultiConeSupport(&factory, {}));
+  const std::unique_ptr<QORVolumeSupportFillet> blocks(QORCreateVolumeSupportFillet(&factory, nullptr));
+  for (QORBody* part : {table, block}) cones->AppendBody(part), blocks->AppendBody(part);
+  cones->SetSpacing(8);
+  cones->Run();
+  EXPECT_EQ(cones->GetNumberOfResults(), 24);
+  blocks->SetClearance(1);
+  blocks->Run();
+  EXPECT_NEAR(blocks->GetVolume(), (38 * 38 - 10 * 10) * 19, 1e-5);
+  const std::unique_ptr<QORTopOpInError> unheld(cones->GetWarning()), unfilled(blocks->GetWarning());
+  for (const QORTopOpInError* warning : {unheld.get(), unfilled.get()}) {
+    ASSERT_TRUE(warning);
+    QORListPtrQORVUXDiagnosis messages;
+    QORListPtrQORBody places, around;
+    warning->GetDiagnosisList(messages);
+    ASSERT_EQ(messages.Size(), 1);
+    EXPECT_TRUE(QORPrintNoRoom == messages[1]->GetKey());
+    messages[1]->GetLocation(places, around), messages[1]->Release();
+    ASSERT_EQ(places.Size(), 1);
+    EXPECT_EQ(places[1]->GetFaces().Size(), 1);
+    EXPECT_TRUE(places[1]->Contains(ledge));
+  }
+}
+
 TEST(PrintSupport, PositionOfAnAngle) {
   // A profile like an L, 40 and 30 long, 4 thick, 20 wide.
   struct Case {
