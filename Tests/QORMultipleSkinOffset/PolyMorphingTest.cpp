@@ -672,7 +672,8 @@ TEST_F(PolyMorphing, TellsACampaignHowItsAreasCameOut) {
 // reaches over their edge. Then their surfaces are told by points, with a hill in the middle of the first one.
 TEST_F(PolyMorphing, ShowsWhatItWasToldAndWhatCameOfIt) {
   using Pilot = QORMLOProjectPilot;
-  const auto switches = {Pilot::POLYMORPH_SHOW_FIELD, Pilot::POLYMORPH_MARSHDEFINE, Pilot::POLYMORPH_QUALITY};
+  const auto switches = {Pilot::POLYMORPH_SHOW_FIELD, Pilot::POLYMORPH_DISPLAYPOINTORDER, Pilot::POLYMORPH_MARSHDEFINE,
+                         Pilot::POLYMORPH_QUALITY};
   QORListPtrQORBody sheets;
   sheets.Append(Shapes::Sheet(&factory, {0, 0, 0}, {50, 0, 0}, {0, 100, 0}));
   sheets.Append(Shapes::Sheet(&factory, {50, 0, 0}, {50, 0, 0}, {0, 50, 0}));
@@ -713,6 +714,19 @@ TEST_F(PolyMorphing, ShowsWhatItWasToldAndWhatCameOfIt) {
   };
   for (const auto& one : cases) EXPECT_EQ(CountShown(factory, one.name, one.dimension), one.cells) << one.name;
   EXPECT_GT(CountShown(factory, "DeformationCheckerVectors_Hill", 1), 0);
+  // The top of the hill comes after 9 points at x = 0, 2 each at 5, 10 and 15, and one at 20.
+  QORBody* const field = ShownIn(factory)["Hill_InputVectorField#1"];
+  ASSERT_TRUE(field);
+  QORListPtrQORCell ends;
+  field->GetCells(0, ends);
+  std::string number;
+  for (QORCell* end : ends) {
+    QORMathPoint place;
+    end->CastToVertex()->GetMathPoint(place);
+    const auto* const note = dynamic_cast<QORNoteAttribute*>(end->GetAttribute(&QORNoteAttribute::_UAID));
+    if (note && place.DistanceTo({20, 20, 0}) < 1e-6) number = note->GetText().CastToCharPtr();
+  }
+  EXPECT_EQ(number, "Pt#17");
 }
 
 // Flat sheets can be offset by any thickness. The name of the layer stays in one column.
