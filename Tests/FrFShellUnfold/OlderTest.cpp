@@ -97,6 +97,16 @@ TEST(RuledUnfoldOfTubesTest, NeedsATear) {
   EXPECT_NEAR(Measures::Area(unfold->GetResult()), 100 * QORPI * 80, 1e-3);
   EXPECT_NEAR(Measures::Middle(unfold->GetResult())[2], 7, 1e-6);
   EXPECT_TRUE(JournalIsComplete({tube}, unfold->GetResult(), &journal));
+  QORListPtrQORCell sides;
+  unfold->GetCellImage(torn[1], sides);
+  ASSERT_EQ(sides.Size(), 2);
+  for (QORCell* side : sides) {
+    EXPECT_NEAR(side->CastToEdge()->GetLength(), 80, 1e-6);
+    QORListPtrQORCell origins;
+    unfold->GetCellImage(side, origins, 1);
+    ASSERT_EQ(origins.Size(), 1);
+    EXPECT_EQ(origins[1], torn[1]);
+  }
 }
 
 // An angle, 100 lying and 40 upright: the flat shape lies where today's would.
