@@ -210,6 +210,24 @@ TEST(OlderExpansionTest, MeasuresFromTheAxis) {
   }
 }
 
+// Nine plates of a flat side, without the middle one: sections across the window go on behind it.
+TEST(OlderExpansionTest, MeasuresAcrossAWindow) {
+  QORGeoFactory factory;
+  QORSoftwareConfiguration older(8000);
+  const auto plate = [&](double x, double z) {
+    return Shapes::Plate(&factory, {1000 * x, 500, 500 * z}, {1000, 0, 0}, {0, 0, 500});
+  };
+  QORBody* const side = Joined(&factory, {plate(0, 0), plate(1, 0), plate(2, 0), plate(0, 1), plate(2, 1), plate(0, 2),
+                                          plate(1, 2), plate(2, 2)});
+  const std::unique_ptr<QORTopShellExpansion> expansion(QORCreateTopShellExpansion(&factory, {&older}, side));
+  expansion->SetReferenceOrigin({0, 500, 0});
+  expansion->Run();
+  EXPECT_NEAR(Measures::Area(expansion->GetResult()), 8 * 1000 * 500, 1);
+  EXPECT_NEAR(Measures::Length(expansion->GetResult()), Measures::Length(side), 0.1);
+  for (const QORMathPoint& corner : {QORMathPoint(3000, 1500, 0), QORMathPoint(1000, 1000, 0)})
+    EXPECT_LT(Measures::Distance(expansion->GetResult(), corner), 0.1);
+}
+
 TEST(OlderExpansionTest, UpperPartIsLaidOutFromAbove) {
   // The upper border rises from 1000 at the stern to 1500 at the bow; the cut runs at 800.
   QORGeoFactory factory;
