@@ -7,6 +7,7 @@
 #include <cstring>
 
 #include "Base/Error.h"
+#include "Support/Facets.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
@@ -185,6 +186,19 @@ TEST(Model, VerticesBeyondAllMeasureAreRefused) {
   const QORMathStreamBuffer bytes(file.ToBytes());
   const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { Load(target, bytes); }));
   EXPECT_NE(error, nullptr);
+}
+
+// Their triangles are written, and those of lines beside them.
+TEST(Model, FacesOfTrianglesComeBack) {
+  QORGeoFactory factory, copy;
+  Shapes::TriangleWithoutSurface(&factory);
+  QORBody* const line = Shapes::MeshedLine(&factory);
+  const QORMathStreamBuffer buffer = Written(factory);
+  Load(copy, buffer);
+  auto* const image = dynamic_cast<QORBody*>(copy.FindObjectFromTag(line->GetPersistentTag()));
+  ASSERT_TRUE(image);
+  EXPECT_NEAR(Measures::Length(image), 10, 1e-9);
+  EXPECT_EQ(BytesOf(Written(copy)), BytesOf(buffer));
 }
 
 // A face whose surface has number 0 has none: it came in, and measuring it crashed.
