@@ -805,6 +805,10 @@ TEST(Offset, CornersThatStayOpenAreNamedFirst) {
   EXPECT_EQ(cells[1]->GetDimension(), 0);
   EXPECT_LE(std::abs(Measures::Middle(cells[1])[0] - 9.5), 0.5 + 1e-9);
   for (QORVUXDiagnosis* diagnosis : diagnoses) diagnosis->Release();
+  // A large part uses up the time before its edges are made.
+  const auto early = CornerToldEarly(plate, -0.6);
+  ASSERT_TRUE(early);
+  EXPECT_LE(std::abs((*early)[0] - 9.5), 0.5 + 1e-9);
 }
 
 // The bore hardly reaches the edge, which moves far past it: its wall is lost, and all others meet where they should

@@ -35,12 +35,25 @@ QORBody* StagedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards)
   return OffsetBy(offsets::MoveInStages, iFactory, iSolid, iInwards);
 }
 
+static std::optional<QORMathPoint> CornerIn(const QORShapeOutcome& iFailure) {
+  for (const QORShapeFault& fault : iFailure.faults)
+    if (fault.reason == offsets::kOpenCorner) return Measures::Middle(fault.cells[0]);
+  return {};
+}
+
 std::optional<QORMathPoint> CornerAtFault(QORBody* iSolid, double iInwards) {
   const auto distance = [&](const TopoDS_Face&) { return -iInwards; };
   const offsets::Part part{offsets::Part::Solid, QOROcctBridge::ToOcct(iSolid), distance, {}, 0};
-  for (const QORShapeFault& fault : offsets::Follow(part, offsets::MoveAndTrim, Message_ProgressRange()).faults)
-    if (fault.reason == offsets::kOpenCorner) return Measures::Middle(fault.cells[0]);
-  return {};
+  return CornerIn(offsets::Follow(part, offsets::MoveAndTrim, Message_ProgressRange()));
+}
+
+std::optional<QORMathPoint> CornerToldEarly(QORBody* iSolid, double iInwards) {
+  const auto distance = [&](const TopoDS_Face&) { return -iInwards; };
+  const offsets::Part part{offsets::Part::Solid, QOROcctBridge::ToOcct(iSolid), distance, {}, 0};
+  std::optional<QORMathPoint> corner;
+  offsets::Follow(part, offsets::MoveOnly, Message_ProgressRange(),
+                  [&](const QORShapeOutcome& failure) { corner = CornerIn(failure); });
+  return corner;
 }
 
 QORBody* LayerBetween(QORGeoFactory* iFactory, QORBody* iLarger, QORBody* iSmaller) {

@@ -27,6 +27,9 @@ QORBody* StagedOffset(QORGeoFactory* iFactory, QORBody* iSolid, double iInwards)
 /// The corner that is named where a solid with trimmed faces is refused.
 std::optional<QORMathPoint> CornerAtFault(QORBody* iSolid, double iInwards);
 
+/// The one that is known to stay open before the edges are made, for who has no time to wait for them.
+std::optional<QORMathPoint> CornerToldEarly(QORBody* iSolid, double iInwards);
+
 /// What lies between two solids of which one should lie in the other. Null when it does not.
 QORBody* LayerBetween(QORGeoFactory* iFactory, QORBody* iLarger, QORBody* iSmaller);
 

@@ -86,6 +86,15 @@ bool FitsCorners(const Model& iModel, double iLoose) {
   return true;
 }
 
+std::set<int> GetLoose(const Model& iModel, double iLimit) {
+  std::set<int> loose;
+  for (size_t i = 0; i < iModel.edges.size(); i++)
+    if (iModel.edges[i].alive && !iModel.edges[i].pole && IsLoose(iModel, i, iLimit))
+      for (int face : iModel.edges[i].faces)
+        if (face >= 0) loose.insert(face);
+  return loose;
+}
+
 std::set<int> GetTricky(const Model& iModel, double iLoose, const std::function<bool(const TopoDS_Face&)>& iIsValid) {
   // Cells are made in order: the construction ended at the first one that is not there.
   for (const Edge& edge : iModel.edges)
@@ -98,10 +107,7 @@ std::set<int> GetTricky(const Model& iModel, double iLoose, const std::function<
         !(iIsValid ? iIsValid(iModel.faces[i].made) : BRepCheck_Analyzer(iModel.faces[i].made).IsValid()))
       tricky.insert(i);
   }
-  for (size_t i = 0; i < iModel.edges.size(); i++)
-    if (iModel.edges[i].alive && !iModel.edges[i].pole && IsLoose(iModel, i, iLoose))
-      for (int face : iModel.edges[i].faces)
-        if (face >= 0) tricky.insert(face);
+  tricky.merge(GetLoose(iModel, iLoose));
   return tricky;
 }
 

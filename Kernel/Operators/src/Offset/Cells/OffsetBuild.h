@@ -17,6 +17,8 @@ void FitTolerances(Model& ioModel);
 
 /// Whether an edge, or a vertex where it ends, misses the faces round it.
 bool IsLoose(const Model& iModel, int iEdge, double iLimit);
+/// The faces beside such edges. What the vertices miss is known before anything is made.
+std::set<int> GetLoose(const Model& iModel, double iLimit);
 
 /// Patches in corners that keep to their sides (Carrier::KeepToCorner): whether there are any, and whether all their
 /// edges keep to them, too.
@@ -32,8 +34,8 @@ std::set<int> GetTricky(const Model& iModel, double iLoose,
 /// they do not close. Null where they meet in all old corners.
 TopoDS_Shape FindOpenCorner(const Model& iModel, const std::set<int>& iFaces);
 
-/// The same where the result closes and is wrong all the same. Of the old corners of these faces it is that at which all
-/// that ended there misses each other most after the move, else that at which an edge has turned round.
+/// The same where the result closes and is wrong all the same. Of the old corners of these faces it is that at which
+/// all that ended there misses each other most after the move, else that at which an edge has turned round.
 TopoDS_Shape FindLostCorner(const Model& iModel, const std::set<int>& iFaces);
 
 }  // namespace offsets

@@ -401,6 +401,10 @@ class Closing {
   std::vector<double> _capWays;
 };
 
+// The work for a skin with its sides after the solid that it closes to: where no way leads to that one, it seldom has a
+// longer one.
+constexpr double kAfterSolid = 2;
+
 // The solids share what is left for failures: further ways are tried with both side by side. A failure tells the fewest
 // faces that one of them named.
 QORShapeOutcome ThickenClosed(const Closing& iClosing, Call& ioCall) {
@@ -417,16 +421,21 @@ QORShapeOutcome ThickenClosed(const Closing& iClosing, Call& ioCall) {
     if (faults.empty() || outcome.faults[0].cells.size() < faults[0].cells.size()) faults = outcome.faults;
   };
   auto followTries = [&]() -> QORShapeOutcome {
+    double most = kMost;
     std::ranges::stable_partition(tries, IsEarly, &OfSolid::way);
-    while (!tries.empty()) {
+    while (!tries.empty() && most > 0) {
       std::vector<Try> ways;
       for (const OfSolid& one : tries) ways.push_back(one.way);
-      const std::vector<Tried> outcomes = FollowInTurns(ways, ioCall, kMost);
+      const double before = ioCall.work;
+      const std::vector<Tried> outcomes = FollowInTurns(ways, ioCall, most);
       std::ranges::for_each(outcomes, remember);
       if (outcomes.empty() || outcomes.back().shape.IsNull()) break;
       const size_t solid = tries[outcomes.size() - 1].solid;
       if (const QORShapeOutcome layer = iClosing.GetLayer(solid, outcomes.back(), ioCall); !layer.shape.IsNull())
         return layer;
+      // The solid was of no use, so that the search for it counts as well.
+      ioCall.work = std::min(ioCall.work, before - std::ranges::max(outcomes, {}, &Tried::work).work);
+      most = std::min(kMost, ioCall.work - kAfterSolid);
       tries.erase(tries.begin(), tries.begin() + std::ptrdiff_t(outcomes.size()));
       std::erase_if(tries, [&](const OfSolid& one) { return one.solid == solid; });
     }
@@ -709,8 +718,6 @@ QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, con
   if (const Lenses lenses(iSkin, {iFirst, iSecond}); !lenses.IsEmpty())
     return lenses.LayAgain(Thicken(lenses.GetShape(), lenses.Through(iFirst), lenses.Through(iSecond), ioCall));
   const QORShapes parts = SkinsOf(cutting::CellsOf(iSkin, TopAbs_FACE));
-  // Where no way leads to the solid that a skin closes to, the skin with its sides seldom has a longer one.
-  constexpr double kAfterSolid = 2;
   const QORShapeOutcome nested = ThickenNested(iSkin, parts, iFirst, iSecond, ioCall);
   if (!nested.shape.IsNull()) return nested;
   const QORShapeOutcome outcome = ForEachPart(parts, ioCall, [&](const TopoDS_Shape& part) -> QORShapeOutcome {

@@ -134,8 +134,13 @@ void BuildSettled(Model& ioModel, bool iIsLower) {
   BuildWithoutUnfit(ioModel);
 }
 
-void Finish(Model& ioModel, bool iCollapse, bool iIsLower) {
+/// Hears of a model once its corners have their places, and whether it is the lower side: to build the edges and faces
+/// takes as long again.
+using Settled = std::function<void(const Model&, bool)>;
+
+void Finish(Model& ioModel, bool iCollapse, bool iIsLower, const Settled& iTell) {
   Settle(ioModel, iCollapse);
+  if (iTell) iTell(ioModel, iIsLower);
   BuildSettled(ioModel, iIsLower);
 }
 
@@ -148,14 +153,14 @@ Model Read(const TopoDS_Shape& iShape, const DistanceOf& iDistance, Carriers& io
 
 // The models are filled in place: what stands when the construction fails tells where it does.
 void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollapse, Carriers& ioCarriers, Model& oModel,
-          const QORShapes& iGuides = {}, bool iIsLower = false) {
+          const Settled& iTell, const QORShapes& iGuides = {}, bool iIsLower = false) {
   // Patches in corners go no farther than their sides, unless something else comes to its end there, or what the move
   // turns round stays until it is trimmed.
   Reading reading{.guides = iGuides, .keepsCorners = iCollapse, .isLower = iIsLower};
   oModel = Read(iShape, iDistance, ioCarriers, reading);
   if (HasCorners(oModel)) {
     try {
-      Finish(oModel, iCollapse, iIsLower);
+      Finish(oModel, iCollapse, iIsLower, iTell);
       if (FitsCorners(oModel, LoosestFor(iShape))) return;
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
@@ -163,7 +168,7 @@ void Move(const TopoDS_Shape& iShape, const DistanceOf& iDistance, bool iCollaps
     reading.keepsCorners = false;
     oModel = Read(iShape, iDistance, ioCarriers, reading);
   }
-  Finish(oModel, iCollapse, iIsLower);
+  Finish(oModel, iCollapse, iIsLower, iTell);
 }
 
 // The same again after these faces were at fault, where rounds end at a wall beside them: curved on beyond it, they may
@@ -177,14 +182,15 @@ bool MoveStraight(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const
       for (const Loop& loop : oModel.faces[face].loops)
         for (const Use& use : loop) corners.insert(oModel.Start(use));
   if (!ProlongEnds(oModel, corners)) return false;
-  Finish(oModel, true, false);
+  Finish(oModel, true, false, {});
   return true;
 }
 
-void Thicken(const TopoDS_Shape& iSkin, const Layer& iLayer, bool iCollapse, Carriers& ioCarriers, Model& oModel) {
-  Move(iSkin, iLayer.high, iCollapse, ioCarriers, oModel);
+void Thicken(const TopoDS_Shape& iSkin, const Layer& iLayer, bool iCollapse, Carriers& ioCarriers, Model& oModel,
+             const Settled& iTell) {
+  Move(iSkin, iLayer.high, iCollapse, ioCarriers, oModel, iTell);
   Model lower;
-  Move(iSkin, iLayer.low, iCollapse, ioCarriers, lower, {}, true);
+  Move(iSkin, iLayer.low, iCollapse, ioCarriers, lower, iTell, {}, true);
   CloseWith(oModel, lower);
 }
 
@@ -358,7 +364,9 @@ QORShapeOutcome Failure(const Model& iModel, const Fault& iFault) {
   };
   TopoDS_Shape corner;
   if (isOneOf({kMisfit, kApart, kNotBuilt, kNotClosed})) corner = FindOpenCorner(iModel, iFault.faces);
-  if (isOneOf({kWrongVolume, kTooNear, kBeyondBorder})) corner = FindLostCorner(iModel, iFault.faces);
+  // Where the corners that are left all close, one that is gone may have left faces that do not fit.
+  if (corner.IsNull() && isOneOf({kMisfit, kApart, kWrongVolume, kTooNear, kBeyondBorder}))
+    corner = FindLostCorner(iModel, iFault.faces);
   if (!corner.IsNull()) return {{}, {}, {fault, {{corner}, kOpenCorner}}};
   return {{}, {}, {fault}};
 }
@@ -411,11 +419,12 @@ namespace {
 /// One road, step by step.
 class Walk {
  public:
-  Walk(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress)
+  Walk(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress, const Kept& iKeep)
       : _part(iPart),
         _road(iRoad),
         _steps(StepsOf(iRoad)),
         _progress(iProgress),
+        _keep(iKeep),
         _loose(std::max({LoosestFor(iPart.shape), iPart.deviation, LooseAfter(iPart)})) {}
 
   QORShapeOutcome Run() {
@@ -442,17 +451,28 @@ class Walk {
     const bool collapse = !_steps.folds;
     const std::pair kind(_plan.thick, collapse);
     if (!_known.moved.count(kind)) {
+      const Settled tell = [this](const Model& model, bool isLower) { KeepOpen(model, isLower); };
       if (!collapse && _known.folded.count(_plan.thick))
         BuildFolded(_known.folded.at(_plan.thick), _model);
       else if (_plan.thick)
-        Thicken(_part.shape, _plan.layer, collapse, _known.carriers, _model);
+        Thicken(_part.shape, _plan.layer, collapse, _known.carriers, _model, tell);
       else
-        offsets::Move(_part.shape, _plan.layer.high, collapse, _known.carriers, _model, _part.guides);
+        offsets::Move(_part.shape, _plan.layer.high, collapse, _known.carriers, _model, tell, _part.guides);
       _known.moved.insert({kind, {_model}});
     }
     _moved = &_known.moved.at(kind);
     _model = _moved->model;
     _isMoved = true;
+  }
+
+  /// What is to be answered should the work be used up before the faces are checked. Another try with the same side may
+  /// have closed its corners.
+  void KeepOpen(const Model& iModel, bool iIsLower) {
+    if (!_keep) return;
+    const std::set<int> open = GetLoose(iModel, _loose);
+    _open[iIsLower] =
+        open.empty() ? QORShapeOutcome{{}, {}, {{{}, kTooLong}}} : Failure(iModel, {kNotClosed, open, {}});
+    _keep(TellsMore(_open[1], _open[0]) ? _open[1] : _open[0]);
   }
 
   /// An outcome when it is known without going on.
@@ -553,12 +573,14 @@ class Walk {
   const Road _road;
   const RoadSteps& _steps;
   const Message_ProgressRange& _progress;
+  const Kept& _keep;
   const double _loose;
   PartKnown& _known = KnownOf(_part);
   Plan _plan = {};
   const Source* _source = nullptr;
   Model _model;
   bool _isMoved = false;
+  QORShapeOutcome _open[2];  // the corners of both sides of a layer, or of the first one alone
   PartKnown::Moved *_moved = nullptr, *_trimmed = nullptr;  // as other roads know them
   std::vector<Rest> _rests;
   Built _built;
@@ -566,10 +588,10 @@ class Walk {
 
 }  // namespace
 
-QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress) {
+QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress, const Kept& iKeep) {
   if (iRoad == MoveInStages) return FollowInStages(iPart, iProgress);
   if (StepsOf(iRoad).folds && !CanFold(iPart)) return {{}, {}, {{{}, "Nothing folds: other roads lead to the same"}}};
-  return Walk(iPart, iRoad, iProgress).Run();
+  return Walk(iPart, iRoad, iProgress, iKeep).Run();
 }
 
 bool TellsMore(const QORShapeOutcome& iFailure, const QORShapeOutcome& iKnown) {
@@ -586,7 +608,7 @@ bool IsFoldingBetter(const Part& iPart, const QORShapeOutcome& iMoved) {
 }
 
 QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const Message_ProgressRange& iProgress,
-                       const std::function<void(const QORShapeOutcome&)>& iKeep) {
+                       const Kept& iKeep) {
   std::vector<Road> roads = iRoads;
   QORShapeOutcome best;
   // Those that trim all faces take about as long as each other: one that cannot end in time need not begin.
@@ -595,7 +617,7 @@ QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const
   for (size_t i = 0; i < roads.size(); i++) {
     const double left = QORWorkLeft();
     if (isTrimming(roads[i]) && toTrim > left) continue;
-    const QORShapeOutcome outcome = Follow(iPart, roads[i], iProgress);
+    const QORShapeOutcome outcome = Follow(iPart, roads[i], iProgress, i == 0 ? iKeep : Kept());
     if (isTrimming(roads[i])) toTrim = left - QORWorkLeft();
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
     if (roads[i] == MoveOnly && roads.size() > 1 && IsNothingLeft(iPart))

@@ -76,12 +76,18 @@ struct RoadSteps {
   bool IsPlain() const { return !trims && !parts && cuts == None; }
 };
 const RoadSteps& StepsOf(Road iRoad);
-QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress);
+
+/// Gets the failure that tells most, as far as it is known.
+using Kept = std::function<void(const QORShapeOutcome&)>;
+
+/// `iKeep` hears of corners that will stay open before the edges are made.
+QORExport QORShapeOutcome Follow(const Part& iPart, Road iRoad, const Message_ProgressRange& iProgress,
+                                 const Kept& iKeep = {});
 
 /// The first sound result of several roads that share what they find out about the part, else the failure that tells
-/// most. `iKeep` gets that one as far as it is known, after each of them.
+/// most. `iKeep` gets that one after each of them, too.
 QORShapeOutcome Follow(const Part& iPart, const std::vector<Road>& iRoads, const Message_ProgressRange& iProgress,
-                       const std::function<void(const QORShapeOutcome&)>& iKeep = {});
+                       const Kept& iKeep = {});
 
 /// Whether so much is wrong with the moved faces that edges which the move turns round should stay at first.
 bool IsFoldingBetter(const Part& iPart, const QORShapeOutcome& iMoved);

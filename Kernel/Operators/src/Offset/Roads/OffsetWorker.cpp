@@ -105,14 +105,19 @@ QORShapeOutcome OutcomeOf(const QORWorkerAnswer& iAnswer) {
 
 }  // namespace
 
-void Tell(const Try& iTry, const Tried& iOutcome) {
+static void Tell(const std::string& iWays, const TopoDS_Shape& iShape, const Tried& iOutcome) {
   QORVUXOutput& out = QORTraceOutput("QOROffsetLedger");
   if (!out.IsOpen()) return;
-  for (const Road road : iTry.roads) out << StepsOf(road).name << " ";
-  out << "of " << cutting::CellsOf(iTry.part.shape, TopAbs_FACE).size() << " faces, work " << iOutcome.work << ": ";
+  out << iWays << "of " << cutting::CellsOf(iShape, TopAbs_FACE).size() << " faces, work " << iOutcome.work << ": ";
   if (!iOutcome.shape.IsNull()) out << "done";
   for (const QORShapeFault& fault : iOutcome.faults) out << fault.reason << " (" << fault.cells.size() << " cells) ";
   out << "\n";
+}
+
+void Tell(const Try& iTry, const Tried& iOutcome) {
+  std::string ways;
+  for (const Road road : iTry.roads) ways += std::string(StepsOf(road).name) + " ";
+  Tell(ways, iTry.part.shape, iOutcome);
 }
 
 std::vector<Tried> FollowInWorkers(const std::vector<Try>& iTries, double iMost, double& ioWork,
@@ -149,7 +154,9 @@ QORShapeOutcome CarveInWorker(const TopoDS_Shape& iLarger, const TopoDS_Shape& i
   if (iPoll) limits.interrupted = [&] { return iPoll(), false; };
   const QORWorkerAnswer answer = QORWorkerPool::Get().Run(carveTask, {task}, limits)[0];
   ioWork -= answer.cpuSeconds;
-  return OutcomeOf(answer);
+  const QORShapeOutcome layer = OutcomeOf(answer);
+  Tell("CutLayerOut ", iLarger, {layer, answer.cpuSeconds});
+  return layer;
 }
 
 }  // namespace offsets
