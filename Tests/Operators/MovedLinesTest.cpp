@@ -106,6 +106,9 @@ TEST(MovedLines, AreBackWhereMatterBeyondThemIsTrimmed) {
     }
   EXPECT_TRUE(Measures::IsValid(trimmed));
   EXPECT_TRUE(JournalIsComplete({after}, trimmed, &run.journal));
+  QORListPtrQORGeometry stood;  // before the front that hangs from the plate's edge
+  run.journal.FindFirsts(Shapes::FaceAt(trimmed, {5, -5 * slope, 5}), stood);
+  EXPECT_GT(stood.Locate(Shapes::FaceAt(after, {5, -15 * slope, 5})), 0);
 }
 
 /// The upper border of a plate goes on as a hollow round of 10, up to a post 30 high, and all of the front has turned
