@@ -31,7 +31,6 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
   void CheckPartings() const;
   /// The edges with radii that have room somewhere on the part; none when it is too small for any.
   std::vector<struct SharpEdge> LimitRadii(std::vector<struct SharpEdge> iEdges) const;
-  std::vector<struct SharpEdge> GetLargest(std::vector<struct SharpEdge> iEdges) const;
   std::unique_ptr<struct Rounding> Round(std::vector<struct SharpEdge>& ioEdges,
                                          const std::vector<struct SharpEdge>& iLimited);
   void LookBack(const std::vector<struct SharpEdge>& iEdges, struct Rounding& ioRounding);

@@ -18,7 +18,7 @@
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
-#include "Ground/LargestRadius.h"
+#include "Ground/FairRadii.h"
 #include "Ground/NarrowFaces.h"
 #include "Ground/NearestPlaces.h"
 #include "Harness/Record.h"
@@ -426,9 +426,14 @@ static std::unique_ptr<Rounding> RoundFully(QORBody* iBody, std::vector<SharpEdg
   return nullptr;
 }
 
+static std::vector<SharpEdge> LimitTo(const std::vector<double>& iRadii, std::vector<SharpEdge> iEdges) {
+  for (size_t i = 0; i < iEdges.size(); i++) iEdges[i].radius = std::min(iEdges[i].radius, iRadii[i]);
+  return iEdges;
+}
+
 /// A ball that no face of the part is long enough for fits as little as one ten times its size: all begin with the
-/// largest that could. Where none of the edges has room for its radius, all get what there is: whatever was asked for,
-/// it is the same from here on.
+/// largest that could. Where none of the edges has room for its radius, each gets its fair share: whatever was asked
+/// for, it is the same from here on.
 std::vector<SharpEdge> QORTopSingleAutoFilletImpl::LimitRadii(std::vector<SharpEdge> iEdges) const {
   QORMathBox box;
   _body->GetBox(box);
@@ -436,17 +441,12 @@ std::vector<SharpEdge> QORTopSingleAutoFilletImpl::LimitRadii(std::vector<SharpE
   for (SharpEdge& one : iEdges)
     if (QORFaceRoom::ReachOf(one.radius, QORPI) > size) one.radius = std::min(one.radius, GetLargestRadius(one, size));
   // Past faces that stay, and without those that are to go, there may be more room.
-  if (options.MayRunPast() || options.removeFaces.Size() || !LargestRadius(_body, iEdges).IsExceeded()) return iEdges;
-  std::vector<SharpEdge> largest = GetLargest(iEdges);
-  for (size_t i = 0; i < largest.size(); i++) largest[i].radius = std::min(largest[i].radius, iEdges[i].radius);
-  return largest;
-}
-
-/// What all edges begin with where none has room for its radius.
-std::vector<SharpEdge> QORTopSingleAutoFilletImpl::GetLargest(std::vector<SharpEdge> iEdges) const {
-  const double radius = LargestRadius(_body, iEdges).Get();
-  if (radius <= GetSmallestRadius(radius, GetFactory()->GetResolution())) return {};
-  for (SharpEdge& one : iEdges) one.radius = radius;
+  if (options.MayRunPast() || options.removeFaces.Size()) return iEdges;
+  const FairRadii fair(_body, iEdges);
+  if (!fair.AreExceeded()) return iEdges;
+  iEdges = LimitTo(fair.Get(), iEdges);
+  const double largest = std::ranges::max(iEdges, {}, &SharpEdge::radius).radius;
+  if (largest <= GetSmallestRadius(largest, GetFactory()->GetResolution())) return {};
   return iEdges;
 }
 
@@ -500,28 +500,14 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(std::vector<SharpEdg
   return rounding;
 }
 
-/// Strips over edges that have given way to their neighbours count, too.
-static double GetWidestStrip(Rounding& iMade) {
-  double widest = 0;
-  QORListPtrQORCell created;
-  QORTopJournalSpy(nullptr).GetCreatedCells(&iMade.journal, 2, created);
-  for (QORCell* face : created)
-    if (const auto* const strip = dynamic_cast<QORFilletSurface*>(face->CastToFace()->GetSurface()))
-      widest = std::max(widest, strip->GetRadius());
-  return widest;
-}
-
-/// Where no edge has got a radius below the largest that one could have, others have been in its way: then it is as
-/// much too large as any above that, and leads to the same. Unless that gives an edge more than was asked for, or the
-/// least fillet is no larger then.
-///
-/// So a part may be rounded three times: with what was asked for, with the largest radius, and with room for all. The
-/// last one is needed where edges face each other unevenly: in an L-bracket the least radius grows from 0.28 to 1.38,
-/// in a block with two pockets from 0.54 to 2.5. In a block with chamfers it falls from 12 to 0.22, so that neither way
-/// can do for both.
+/// Where no edge has got its radius, others have been in its way, and a little more or less leads to something else.
+/// The fair radii are the same for all that is too large, and mostly fit at once. They may be far less than the faces
+/// leave: small edges have their neighbours go with them in each corner. Then the largest one for all may do better: it
+/// is what the first request that is too large for all comes next to.
 void QORTopSingleAutoFilletImpl::SettleTooLarge(const std::vector<SharpEdge>& iEdges,
                                                 const std::vector<SharpEdge>& iLimited,
                                                 std::unique_ptr<Rounding>& ioRounding) {
+  constexpr double kLittle = .03;  // of what the faces leave
   if (options.MayRunPast() || options.removeFaces.Size() || ForcesZones(options) || options.GetFatalRadius() > 0)
     return;
   if (!FindExact(iEdges, *ioRounding).empty()) return;
@@ -529,44 +515,18 @@ void QORTopSingleAutoFilletImpl::SettleTooLarge(const std::vector<SharpEdge>& iE
     const auto asked = std::ranges::find(iEdges, edge, &SharpEdge::edge);
     return asked != iEdges.end() && KeepsBend(_body, *asked, ioRounding->body);
   };
-  if (ioRounding->body && std::ranges::any_of(ioRounding->swallowed, isBent)) return;
-  std::vector<SharpEdge> largest = GetLargest(iEdges);
-  if (largest.empty()) return;
-  const double resolution = GetFactory()->GetResolution(),
-               most = std::ranges::max(iEdges, {}, &SharpEdge::radius).radius + resolution;
-  const auto missing = [&](const Rounding::Reduced& one) {  // of what was asked for, though not of what it began with
-    return std::ranges::find(iEdges, one.edge, &SharpEdge::edge)->radius - one.radius;
-  };
-  const auto leastOf = [](const Rounding& made) {
-    return made.reduced.empty() ? 0 : std::ranges::min(made.reduced, {}, &Rounding::Reduced::radius).radius;
-  };
-  const auto isBetter = [&](const Rounding& made) {
-    return !ioRounding->body ||
-           (made.sharp.size() <= ioRounding->sharp.size() && leastOf(made) > leastOf(*ioRounding));
-  };
-  const auto takeIfBetter = [&] {
-    const FreshRun fresh;
-    std::vector<SharpEdge> told = iEdges;
-    std::unique_ptr<Rounding> made = Round(told, largest);
-    const auto hasMore = [&](const Rounding::Reduced& one) { return missing(one) < -resolution; };
-    const bool isTaken =
-        made->body && GetWidestStrip(*made) < most && std::ranges::none_of(made->reduced, hasMore) && isBetter(*made);
-    if (isTaken) {
-      std::erase_if(made->reduced, [&](const Rounding::Reduced& one) { return missing(one) < resolution; });
-      std::swap(made, ioRounding);
-    }
-    if (made->body) GetFactory()->Remove(made->body, 1);
-    return isTaken;
-  };
-  const bool isLargest = std::ranges::equal(iLimited, largest, {}, &SharpEdge::radius, &SharpEdge::radius);
-  if (!isLargest) takeIfBetter();
-  // An edge that gets what the one across can't use may leave others next to nothing. With more than there is for
-  // anyone, all share.
-  if (largest[0].radius <= (1 + 1e-6) * LargestRadius(_body, iEdges, true).Get()) return;
-  QORMathBox box;
-  _body->GetBox(box);
-  for (SharpEdge& one : largest) one.radius = GetLargestRadius(one, box.GetDiagonal());
-  takeIfBetter();
+  const FairRadii fair(_body, iEdges);
+  const std::vector<SharpEdge> room = LimitTo(fair.GetRoom(), iEdges), shares = LimitTo(fair.Get(), iEdges);
+  const bool isFair = std::ranges::equal(iLimited, shares, {}, &SharpEdge::radius, &SharpEdge::radius);
+  if (!isFair && ioRounding->body && std::ranges::any_of(ioRounding->swallowed, isBent)) return;
+  RoundingAttempt first(_body, iLimited, std::move(ioRounding));
+  if (isFair && first.GetLack(room) < kLittle) return void(ioRounding = first.Take());
+  const double largest = std::ranges::max(shares, {}, &SharpEdge::radius).radius;
+  const std::vector<SharpEdge> other = isFair ? LimitTo(std::vector<double>(iEdges.size(), largest), iEdges) : shares;
+  const FreshRun fresh;
+  std::vector<SharpEdge> told = iEdges;
+  RoundingAttempt second(_body, other, Round(told, other));
+  ioRounding = second.GetLack(room) < first.GetLack(room) ? second.Take() : first.Take();
 }
 
 /// A skin of the same cells whose faces all lie the same way round, as most of them do; null when they do already.

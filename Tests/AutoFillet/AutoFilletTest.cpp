@@ -190,33 +190,41 @@ TEST(AutoFillet, RefusesWhatCannotBeRounded) {
   }
 }
 
-// The largest that fits, however large: in a cube a hundredth less than half its size, with one radius all round. A
+// The largest that fits, however large: in a cube half its size, as if that had been asked for. It becomes a ball. A
 // hollow inside changes nothing.
 TEST(AutoFillet, TooLargeARadiusBecomesTheLargestThatFits) {
-  const auto volumeOf = [](double size) {
-    const double r = .99 * size / 2, in = size - 2 * r;
-    return in * in * in + 6 * in * in * r + 3 * M_PI * r * r * in + 4 * M_PI / 3 * r * r * r;
-  };
   for (const bool isHollow : {false, true})
-    for (const double share : {.55, .7, .85, 500., 1e7}) {
+    for (const double share : {.5, .55, .7, .85, 500., 1e7}) {
       SCOPED_TRACE(testing::Message() << isHollow << " " << share);
       const double size = isHollow ? 20 : 10, radius = share * size, hollow = isHollow ? 500 * M_PI / 3 : 0;
       OneRun run;
       QORBody* const cube = isHollow ? Shapes::HollowBox(&run.factory) : Shapes::Box(&run.factory, 10, 10, 10);
       QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, cube, radius, radius);
-      EXPECT_NEAR(Measures::Volume(run.Result(fillet)), volumeOf(size) - hollow, 1e-2);
-      EXPECT_EQ(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), 1);
+      const double ball = size * size * size * M_PI / 6;
+      EXPECT_NEAR(Measures::Volume(run.Result(fillet)), ball - hollow, 2e-4 * ball);
+      EXPECT_EQ(std::ranges::count(WarningsOf(*fillet), std::string(QORFilletRadiusReduced)), share > .5 ? 1 : 0);
     }
 }
 
-// From the first radius that no edge has room for on, all begin with the largest that one could have. Where a ball
-// touches all sides of a bar, its fillets are what that ball rolls over.
+static double GetLeastRadius(QORBody* iRounded) {
+  double least = QORMathInfinite;
+  for (QORFace* face : iRounded->GetFaces())
+    if (const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface()); strip && strip->HasRadius())
+      least = std::min(least, strip->GetRadius());
+  return least;
+}
+
+// From the first radius that no edge has room for on, each gets its share of what there is. Where a ball touches all
+// sides of a bar, its fillets are what that ball rolls over. Of walls, the least fillet is half.
 TEST(AutoFillet, AllRadiiWithoutAnyRoomLeadToOneResult) {
   struct Case {
     const char* name;
     std::function<QORBody*(QORGeoFactory*)> make;
     std::vector<double> radii;
-    double ball = 0, way = 0;
+    double ball = 0, way = 0, wall = 0;
+  };
+  const auto cut = [](QORGeoFactory* f, QORBody* block, double size, const QORMathPoint& corner) {
+    return Shapes::Combined(f, 3, block, Shapes::Box(f, size, 20, 30, corner));
   };
   const double inWedge = (20 + 10 - std::sqrt(500)) / 2;  // between the sides of a right triangle
   const Case cases[] = {
@@ -228,7 +236,26 @@ TEST(AutoFillet, AllRadiiWithoutAnyRoomLeadToOneResult) {
        {3.81966, 3.9, 8, 25, 1e7},  // the first fits, and leaves less than 1e-6 of the ends
        inWedge,
        15 - 2 * inWedge},
-      {"bracket", Shapes::LBracket, {38.5, 1e8}},
+      {"bracket", Shapes::LBracket, {15, 1e8}, 0, 0, 4},
+      {"four pockets",
+       [&](QORGeoFactory* f) {
+         QORBody* block = Shapes::Box(f, 60, 60, 20);
+         for (const double x : {5., 35.})
+           for (const double y : {5., 35.}) block = cut(f, block, 20, {x, y, 5});
+         return block;
+       },
+       {16, 50},
+       0,
+       0,
+       5},
+      {"slot",
+       [&](QORGeoFactory* f) {
+         return cut(f, Shapes::Box(f, 40, 20, 20), 10, {15, 0, 10});
+       },
+       {11, 1e8},
+       0,
+       0,
+       10},
       {"hexagon", Shapes::HexagonHead, {6.1, 1e8}},
       {"chamfered", Shapes::ChamferedBox, {13, 1e8}},
       {"plate with ribs", [](QORGeoFactory* f) { return Shapes::RibbedPlate(f); }, {36.6, 51.3}},
@@ -248,6 +275,9 @@ TEST(AutoFillet, AllRadiiWithoutAnyRoomLeadToOneResult) {
       const double found = Measures::Volume(rounded);
       if (volume == 0) volume = found;
       EXPECT_NEAR(found, volume, (one.ball > 0 ? 1e-3 : 1e-9) * volume);
+      if (one.wall > 0) {
+        EXPECT_NEAR(2 * GetLeastRadius(rounded), one.wall, .02);
+      }
     }
   }
 }
@@ -258,11 +288,7 @@ TEST(AutoFillet, ThinPlatesKeepTheirFullRoundsWithFarTooLargeRadii) {
     OneRun run;
     QORTopAutoFillet* const fillet =
         QORCreateTopAutoFillet(&run.factory, run.data, Shapes::LBracket(&run.factory), radius, radius);
-    double least = radius;
-    for (QORFace* face : run.Result(fillet)->GetFaces())
-      if (const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface()); strip && strip->HasRadius())
-        least = std::min(least, strip->GetRadius());
-    EXPECT_NEAR(least, 2, 0.01) << radius;
+    EXPECT_NEAR(GetLeastRadius(run.Result(fillet)), 2, 0.01) << radius;
   }
 }
 

@@ -59,6 +59,21 @@ QORFilletScore RoundingAttempt::GetScore(const std::vector<SharpEdge>& iAsked) {
   return score;
 }
 
+double RoundingAttempt::GetLack(const std::vector<SharpEdge>& iAsked) {
+  if (!_made->body) return QORMathInfinite;
+  std::unordered_map<QOREdge*, double> got = GetRadii();
+  const double resolution = _part->GetFactory()->GetResolution();
+  for (const Rounding::Failure& one : _made->sharp) got[one.edge] = resolution;
+  double lack = 0, all = 0;
+  for (const SharpEdge& one : iAsked) {
+    const auto own = got.find(one.edge);
+    if (own == got.end()) continue;  // swallowed
+    const double length = one.edge->GetLength();
+    all += length, lack += length * std::max(0., std::log(one.radius / std::max(own->second, resolution)));
+  }
+  return all > 0 ? lack / all : 0;
+}
+
 bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked) {
   if (!_made->body) return false;
   const auto scoresMore = [&] {

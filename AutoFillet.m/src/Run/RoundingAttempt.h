@@ -24,6 +24,10 @@ class RoundingAttempt {
   /// Whether more edges get round at all, be it that some have less than their radius for it.
   bool LeavesFewerSharp(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked);
 
+  /// By how much less than asked edges have got, as the logarithm, on average over their length: one that has next to
+  /// nothing counts as much as many that have a little less.
+  double GetLack(const std::vector<SharpEdge>& iAsked);
+
   using Radii = std::unordered_map<QOREdge*, double>;
   const Radii& GetRadii();  // that edges have got
 

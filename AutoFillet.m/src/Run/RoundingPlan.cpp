@@ -117,9 +117,10 @@ std::vector<SharpEdge> ChooseRadii(const FineOutlines& iOutlines, double iResolu
   for (const std::vector<size_t>& group : FindConnected(edges)) {
     double less = 0;
     for (const size_t i : group) less = std::max(less, lacks[i]);
-    if (std::ranges::any_of(group, [&](size_t i) { return less > kTrifle * edges[i].radius; })) continue;
+    const auto gapOf = [&](size_t i) { return std::min(less, QORFaceRoom::GapFor(edges[i].radius, iResolution)); };
+    if (std::ranges::any_of(group, [&](size_t i) { return gapOf(i) > kTrifle * edges[i].radius; })) continue;
     for (const size_t i : group) {
-      edges[i].radius -= less;
+      edges[i].radius -= gapOf(i);
       edges[i].smallest = std::min(edges[i].smallest, edges[i].radius);
     }
   }

@@ -2,8 +2,8 @@
 // What the automatic fillet asks for. It builds no surface itself, and it does not search how strips can be laid: the
 // kernel's fillet does all of that, by the one list at the top of its FilletShape.cpp. Here stands with which radii it
 // is called: fine outlines get less, others a trifle less where a fillet just reaches the next edge, and all that are
-// left what was asked for. It is called again without the edges at fault, where pieces of the part have been lost, and
-// with the largest radius that one could have, where no edge has got its own.
+// left what was asked for. It is called again without the edges at fault, where pieces of the part have been lost. What
+// no edge has room for becomes the fair radii (Ground/FairRadii.h) before.
 //
 // Zones that a caller forces, and parts without their kept features, go through the same.
 #include "Operators/Fillet.h"
