@@ -2,6 +2,8 @@
 
 #include <cmath>
 #include <memory>
+#include <tuple>
+#include <vector>
 
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
@@ -130,12 +132,15 @@ TEST(AutoDraft, PartsOfSomeKilometresAreDraftedLikeSmallOnes) {
 }
 
 // A head of a bolt and a chamfered box, 14 and 20 mm wide and a tenth of that: a micrometre, below which nothing
-// counts, is a larger part of the small ones.
+// counts, is a larger part of the small ones. The box is drafted alike in inches, too: a sharp border that slopes there
+// keeps its place down to the foot of the wall.
 TEST(AutoDraft, PartsOfAMillimetreAreDraftedLikeLargerOnes) {
-  for (QORBody* (*const make)(QORGeoFactory*) : {Shapes::HexagonHead, Shapes::ChamferedBox}) {
+  const std::tuple<QORBody* (*)(QORGeoFactory*), std::vector<double>> cases[] = {
+      {Shapes::HexagonHead, {1, .1}}, {Shapes::ChamferedBox, {1, .1, 25.4}}};
+  for (const auto& [make, sizes] : cases) {
     double volume = 0;
     int faces = 0;
-    for (const double size : {1., .1}) {
+    for (const double size : sizes) {
       OneRun run;
       QORTransfoManager copies(QORMathTransformation({{size, 0, 0}, {0, size, 0}, {0, 0, size}}, {}), &run.factory);
       QORBody* const part = make(&run.factory);

@@ -1,5 +1,6 @@
 #include "Meshing/FlatTriangles.h"
 
+#include <Bnd_Box2d.hxx>
 #include <algorithm>
 #include <cmath>
 #include <numeric>
@@ -42,9 +43,26 @@ struct Offset {
   Number Square() const { return x * x + y * y; }
 };
 
+/// On a grid far finer than any edge. At the corners of a rectangle both diagonals are as good, and the last digits
+/// would choose: another one for the same face, as soon as it is turned or has another size.
+std::vector<gp_XY> OnGrid(const std::vector<gp_XY>& iPoints) {
+  constexpr double kLines = 1e10;  // across them all
+  Bnd_Box2d box;
+  for (const gp_XY& point : iPoints) box.Add(gp_Pnt2d(point));
+  if (box.IsVoid()) return {};
+  double left, below, right, above;
+  box.Get(left, below, right, above);
+  const double cell = std::max(right - left, above - below) / kLines;
+  if (!(cell > 0)) return iPoints;
+  std::vector<gp_XY> points;
+  for (const gp_XY& point : iPoints)
+    points.emplace_back(std::round((point.X() - left) / cell), std::round((point.Y() - below) / cell));
+  return points;
+}
+
 }  // namespace
 
-QORFlatTriangles::QORFlatTriangles(const std::vector<gp_XY>& iPoints) : _points(iPoints) {
+QORFlatTriangles::QORFlatTriangles(const std::vector<gp_XY>& iPoints) : _points(OnGrid(iPoints)) {
   Sweep();
   Link();
   Improve();

@@ -47,7 +47,7 @@ class QORFlatTriangles {
   bool Force(int iFrom, int iTo);
   bool Fill(const std::vector<std::pair<int, int>>& iBorder);
 
-  const std::vector<gp_XY>& _points;
+  const std::vector<gp_XY> _points;
   std::vector<Triangle> _triangles;
   std::vector<int> _beside;    // by side: the same one of the triangle across
   std::vector<int> _ways;      // by point: a side that begins there

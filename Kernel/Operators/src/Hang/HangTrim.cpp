@@ -114,7 +114,8 @@ class Trim {
       const double inwards = last ? -1 : 1;
       double& place = places[last] = _length * (last ? iLast : iFirst);
       const bool isEnd = last ? iLast == 1 : iFirst == 0;
-      const double beyond = 2 * (_depth * slope + _by + room);
+      // A line that slopes goes a longer way for the same distance aside.
+      const double beyond = 2 * (_depth * slope + _by + room) / _pull.Level(_along).Magnitude();
       if (isEnd && !IsBlocked(last, beyond)) place -= inwards * beyond;
       if (!isEnd) place += inwards * _by;
       const gp_Vec down = _steepest + _level * (inwards * kSurely * slope);
