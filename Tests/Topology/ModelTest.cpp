@@ -8,6 +8,7 @@
 
 #include "Base/Error.h"
 #include "Support/Facets.h"
+#include "Support/KinkedSheet.h"
 #include "Support/Measures.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
@@ -202,6 +203,17 @@ TEST(Model, FacesOfTrianglesComeBack) {
 }
 
 // A face whose surface has number 0 has none: it came in, and measuring it crashed.
+// Two squares of 10 x 10 that meet at an angle of 1e-6, moved by 1: OCCT does not read such an offset.
+TEST(Model, OffsetsOfKinkedSurfacesComeBack) {
+  QORGeoFactory factory, target;
+  Shapes::KinkedSheet(&factory);
+  Load(target, Written(factory));
+  auto* const body = static_cast<QORBody*>(target.Next(nullptr, 0x8000004u));
+  ASSERT_TRUE(body);
+  EXPECT_NEAR(Measures::Area(body), 200, 1e-4);
+  EXPECT_TRUE(Measures::IsValid(body));
+}
+
 TEST(Model, FacesWithoutSurfaceAreRefused) {
   QORGeoFactory factory;
   Shapes::Box(&factory, 10, 20, 30);

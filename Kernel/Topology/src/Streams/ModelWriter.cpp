@@ -13,6 +13,7 @@
 #include "Shapes/ModelAxes.h"
 #include "Streams/ModelStream.h"
 #include "Topology/OcctBridge.h"
+#include "Topology/ReadableShape.h"
 
 namespace {
 
@@ -53,7 +54,7 @@ std::string SettledBytes(const TopoDS_Shape& iShape, bool iWithTriangles) {
     return out.str();
   };
   TopoDS_Shape read;
-  std::istringstream in(bytesOf(iShape));
+  std::istringstream in(bytesOf(QORReadable(iShape)));
   BinTools::Read(read, in);
   return bytesOf(read);
 }
