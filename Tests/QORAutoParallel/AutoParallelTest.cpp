@@ -414,7 +414,7 @@ TEST(AutoParallel, HistoriesBeginWithTheGivenGuide) {
   }
   QORBody* const ball = Shapes::Sphere(&factory, 10);
   QORBody* const equator = Shapes::Circle(&factory, 10);
-  QORTopAutoParallel& operation = parallels.Make(ball, equator, {5 * QORPI - 0.1});
+  QORTopAutoParallel& operation = parallels.Make(ball, equator, {5 * QORPI - 0.05});
   operation.Run();
   operation.BeginningResult(), operation.NextResult();
   QORVUXJournalList journal;

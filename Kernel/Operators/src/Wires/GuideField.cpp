@@ -27,14 +27,14 @@ namespace {
 constexpr double kAngle = 0.15;          // largest turn between sides along an edge
 constexpr double kSharp = 1.5 * kAngle;  // what turns more is no smooth edge cut into sides
 
-// The sag of edges counts in full in every distance, whatever the size of the part, that inside faces hardly: sides are
-// as long as their arcs.
+// The sag of edges counts in full in every distance, that inside faces hardly: sides are as long as their arcs. All of it
+// grows with the part, so that a line keeps its shape in every size.
 QORShapeMeshLimits LimitsFor(const TopoDS_Shape& iSkin, double iLeastSize) {
   Bnd_Box box;
   BRepBndLib::Add(iSkin, box, false);
   const double size = std::max(iLeastSize, std::sqrt(box.SquareExtent()));
   QORShapeMeshLimits limits{1e-4 * size, size / 60, kAngle};
-  limits.sagOnEdges = std::min(5e-5 * size, 4 * kResolution);
+  limits.sagOnEdges = 1e-5 * size;
   return limits;
 }
 
