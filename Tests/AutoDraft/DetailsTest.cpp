@@ -115,7 +115,7 @@ TEST(AutoDraft, ALowerLineTakesNoMatterAway) {
   QORBody* const part = RidgedBlockWithLedge(run, 10, 20);
   QORBody* const drafted =
       run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, part, 2, {0, 0, 1}, QORTopAutoDraft::Add));
-  EXPECT_EQ(WarningsOf(*run.operation), Warnings{"TopOpInAutoDraftNeutralLinesMoved_8116"});  // beside the step
+  EXPECT_EQ(WarningsOf(*run.operation), Warnings());  // the border beside the step stays as well
   QORBody* const both = Shapes::Combined(&run.factory, 1, part, drafted);
   EXPECT_NEAR(Measures::Volume(both), Measures::Volume(drafted), 1e-3);
 }
