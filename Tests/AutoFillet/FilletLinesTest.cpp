@@ -2,7 +2,9 @@
 
 #include <cmath>
 #include <functional>
+#include <set>
 #include <utility>
+#include <vector>
 
 #include "AutoBase/AtomicOperation.h"
 #include "AutoBase/Context.h"
@@ -40,8 +42,13 @@ struct Engine {
 
   void DrawLines(QORBody* iPart, const QORListPtrQOREdge& iEdges, double iRadius) {
     tool.SetRadii(iRadius, iRadius);
+    std::vector<std::pair<QOREdge*, double>> edges;
+    for (QOREdge* edge : iEdges) edges.emplace_back(edge, iRadius);
+    DrawLines(iPart, edges);
+  }
+  void DrawLines(QORBody* iPart, const std::vector<std::pair<QOREdge*, double>>& iEdges) {
     QORListValQORAutoFilletRadiusData radii;
-    for (QOREdge* edge : iEdges) radii.Append(QORAutoFilletRadiusData(edge, iRadius));
+    for (const auto& [edge, radius] : iEdges) radii.Append(QORAutoFilletRadiusData(edge, radius));
     tool.SetRadData(radii);
     operation.SetTool(&tool);
     QORListPtrQORAutoBaseAtomicOperation shells;
@@ -161,4 +168,24 @@ TEST(FilletLines, RunRoundWhatCrowdedFilletsLeave) {
   QORBody* const other = Shapes::Bar(&whole.factory, outline, {0, 0, 5});
   whole.DrawLines(other, other->GetEdges(), 1);
   EXPECT_EQ(whole.CountZones(), std::pair(34, 20));
+}
+
+// One ball has no room on a low step: the fillets of its ridge and its notch lie against each other. A surface that is
+// to lead from one to the other leaves the side of the larger ball farther behind.
+TEST(FilletLines, TellHowASurfaceLeavesAStep) {
+  const double convex = 2.5, concave = 1.5;
+  Engine engine;
+  QORBody* const step = Shapes::Bar(
+      &engine.factory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 11}, {0, 0, 11}}, {0, 30, 0});
+  engine.tool.SetProbesSkins();
+  engine.DrawLines(step, {{Shapes::EdgeAt(step, {20, 15, 11}), convex}, {Shapes::EdgeAt(step, {20, 15, 10}), concave}});
+  engine.operation.GenerateBuildableObjects();
+  std::set<double> found;
+  for (QORAutoBaseZone* zone : engine.operation.GetZones())
+    if (QORAutoBaseLinearZone* const linear = zone->GetAsLinearZone())
+      for (const int side : {-1, 1}) found.insert(linear->GetSetbackFactor(side));
+  ASSERT_EQ(found.size(), 2u);
+  const auto factor = [](double own, double other) { return 2 * M_SQRT2 / (std::pow(other / own, 0.75) + 1); };
+  EXPECT_NEAR(*found.begin(), factor(concave, convex), 1e-9);
+  EXPECT_NEAR(*found.rbegin(), factor(convex, concave), 1e-9);
 }

@@ -308,6 +308,21 @@ TEST(FilletOnPlies, NamesWhatStaysSharp) {
   EXPECT_LT(succeeded, results.Size());
 }
 
+// Between a slot and the side of its block a wall of 0.5 is left, too thin for any fillet. Where ridges of the block
+// run into notches of the slot, one waits for the other.
+TEST(FilletOnPlies, NamesTheEdgesOfAThinWall) {
+  QORGeoFactory factory;
+  QORBody* const block = Shapes::Combined(&factory, 3, Shapes::Box(&factory, 20, 20, 10),
+                                          Shapes::Box(&factory, 10, 1.5, 5.5, QORMathPoint(17, .5, 4)));
+  QORVUXJournalList journal;
+  const Fillet fillet = Create(block, 1, 4, {}, &journal);
+  ASSERT_EQ(fillet->Run(), 0);
+  QORBody* const result = fillet->GetResult();
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete({block}, result, &journal));
+  ExpectSharpEdgesNamed(fillet);
+}
+
 TEST(FilletOnPlies, StaysWithinFreeBorders) {
   // A notch in the border of a ply comes as near to the bend as 0.5. Wider fillets would run out over it and back.
   QORGeoFactory factory;

@@ -341,6 +341,29 @@ TEST(FilletZones, BallsTakeThePlaceOfBlendsThatAreTooFine) {
   EXPECT_STREQ(warning->GetKey(), QORFilletIsNoBlend);
 }
 
+// Between a side and a hole 1 is left of the top, which has no room for two blends of 1.5: where they would lie on each
+// other they cannot be sewn, and balls take the place of all that fails.
+TEST(FilletZones, BallsTakeThePlaceOfBlendsThatCannotBeSewn) {
+  OneRun run;
+  QORGeoFactory* const factory = &run.factory;
+  QORBody* const solid =
+      Shapes::Combined(factory, kCut, Shapes::Box(factory, 40, 20, 15), Shapes::Cylinder(factory, 3, 30, {20, 4, -5}));
+  QORTopQWTAutoFillet* const fillet = QORCreateTopQWTAutoFillet(factory, run.data, solid, 1.5, 1.5);
+  fillet->UseBlendForLinearZones(1);
+  fillet->SetAttachCheckDataOnResult(1);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({solid}, rounded, &run.journal));
+  const auto* const counted =
+      dynamic_cast<QORQWTAutoBaseCheckData*>(rounded->GetAttribute(&QORQWTAutoBaseCheckData::_UAID));
+  ASSERT_NE(counted, nullptr);
+  EXPECT_EQ(counted->GetNumberOfSewings(), 1);
+  EXPECT_EQ(counted->GetNumberOfSuccessfulSewings(), 0);
+  const Warnings told = WarningsOf(*fillet);
+  EXPECT_TRUE(std::ranges::count(told, std::string(QORFilletIsNoBlend)));
+  EXPECT_FALSE(std::ranges::count(told, std::string(QORFilletEdgesStaySharp)));
+}
+
 // A blend bends tighter in its midst than the ball of its radius, which may lie there all the same.
 TEST(FilletZones, BallsTakeThePlaceOfBlendsThatBendTooTightly) {
   OneRun run;

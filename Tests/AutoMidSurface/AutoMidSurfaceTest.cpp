@@ -993,17 +993,27 @@ TEST(AutoMidSurface, CanBeJoinedAnewFromItsFaces) {
   }
 }
 
-// Three walls let expect a face each, and the place where they meet three more.
+// Three walls let expect a face each, and the place where they meet three more. A wall across a box parts its floor and
+// two of its sides: nine pieces with five faces outside, and three places where walls meet.
 TEST(AutoMidSurface, CanBeRatedByItsFaces) {
-  OneRun run;
-  QORBody* const solid = Shapes::Combined(&run.factory, 1, ThinSolids::Plate(&run.factory),
-                                          Shapes::Box(&run.factory, 2, 60, 21, {30, 0, 1}));
-  auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, solid, nullptr);
-  QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
-  operation->GetContext()->_Pilot.Set(QORAutoMidSurfacePilot::SuccessRateComputation, 0);
-  middle.SetAutoMaxThickness(1);
-  middle.Run();
-  EXPECT_NEAR(middle.GetComputedSuccessRate(), 3 / 6., 1e-9);
+  const std::tuple<QORBody* (*)(QORGeoFactory*), double> cases[] = {
+      {[](QORGeoFactory* factory) {
+         return Shapes::Combined(factory, 1, ThinSolids::Plate(factory), Shapes::Box(factory, 2, 60, 21, {30, 0, 1}));
+       },
+       3. / (3 + 3)},
+      {[](QORGeoFactory* factory) {
+         return Shapes::Combined(factory, 1, ThinSolids::OpenBox(factory), Shapes::Box(factory, 2, 38, 29, {25, 1, 1}));
+       },
+       9. / (9 + 5 + 3 * 3)}};
+  for (const auto& [make, rate] : cases) {
+    OneRun run;
+    auto* const operation = new QORAutoMidSurfaceOpeImpl(&run.factory, make(&run.factory), nullptr);
+    QORAutoMidSurfaceOpe middle(&run.factory, run.data, operation);
+    operation->GetContext()->_Pilot.Set(QORAutoMidSurfacePilot::SuccessRateComputation, 0);
+    middle.SetAutoMaxThickness(1);
+    middle.Run();
+    EXPECT_NEAR(middle.GetComputedSuccessRate(), rate, 1e-9);
+  }
 }
 
 // Half a ring, as a lens all along. A face beside its rim is so narrow that it has no place which sees the wall: once

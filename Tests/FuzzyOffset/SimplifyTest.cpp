@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Operators/Assemble.h"
+#include "Operators/Domains.h"
 #include "QORFuzzyOffsetMessages.h"
 #include "QORFuzzyTopoSimplifyOper.h"
 #include "Support/JournalChecker.h"
@@ -92,6 +93,32 @@ TEST(FuzzySimplify, TellsThatOnlyTheLargestPartIsLeft) {
   bool tells = false;
   for (QORVUXDiagnosis* message : messages) tells |= QORFuzzyFellApart == message->GetKey(), message->Release();
   EXPECT_TRUE(tells);
+}
+
+// Its sides are folded up out of one face. Where that bends round an edge or a corner, the place nearest to a point of
+// the box is not the one made for it.
+TEST(FuzzySimplify, AnOpenBoxBecomesOneFace) {
+  constexpr double kOff = 0.5;
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 20, 20, 20);
+  QORListPtrQORCell sides;
+  box->GetCells(2, sides);
+  sides.RemoveValue(Shapes::FaceAt(box, {10, 10, 20}));
+  const std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&run.factory, QORTopData(), box, sides));
+  extract->Run();
+  auto* const simplify = QORCreateFuzzyTopoSimplifyOper(&run.factory, run.data, extract->GetResult(), kOff);
+  QORBody* const face = run.Result(simplify);
+  ASSERT_TRUE(face);
+  EXPECT_EQ(face->GetFaces().Size(), 1);
+  double most;
+  int points;
+  QORListValQORMathPoint beyond;
+  QORRawColldouble deviations;
+  EXPECT_EQ(simplify->GetMaxDeviation(most, points, beyond, deviations), S_OK);
+  EXPECT_LT(most, kOff);
+  for (const QORMathPoint& place : {QORMathPoint(10, 10, 0), QORMathPoint(0, 10, 10), QORMathPoint(20, 10, 10),
+                                    QORMathPoint(10, 0, 10), QORMathPoint(10, 20, 10)})
+    EXPECT_LT(Measures::Distance(face, place), kOff);
 }
 
 // Its mesh has triangles from border to border, and no vertex inside.

@@ -1,7 +1,10 @@
 #include <gtest/gtest.h>
 
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <iterator>
+#include <string>
 
 #include "Base/Trace.h"
 #include "Meshes/BodyPicture.h"
@@ -22,5 +25,28 @@ TEST(BodyPicture, WritesShapeAndPicture) {
   EXPECT_EQ(std::string(head, 8), "\x89PNG\r\n\x1a\n");
   EXPECT_FALSE(QORBodyWritePicture(factory.CreateBody(), folder / "empty"));  // there is nothing to see
   EXPECT_FALSE(QORBodyWritePicture(bracket, folder / "nowhere" / "to" / "write"));
+  std::filesystem::remove_all(folder);
+}
+
+// The program draws a file as the library draws the body that is in it, from the same side.
+TEST(BodyPicture, OfAFileIsThatOfItsBody) {
+  QORGeoFactory factory;
+  const std::filesystem::path folder = std::filesystem::temp_directory_path() / "halvo-pictures-of-files";
+  std::filesystem::create_directories(folder);
+  ASSERT_TRUE(QORBodyWritePicture(Shapes::LBracket(&factory), folder / "body", {1, 2, 3}));
+  const auto draw = [&](const std::string& file, const char* view) {
+    const std::string place = folder / file;
+    return std::system((HALVO_PICTURE " '" + place + "' '" + place + ".png' " + view + " 2> /dev/null").c_str());
+  };
+  const auto read = [&](const char* file) {
+    std::ifstream stream(folder / file, std::ios::binary);
+    return std::string(std::istreambuf_iterator<char>(stream), {});
+  };
+  EXPECT_EQ(draw("body.brep", "1 2 3"), 0);
+  EXPECT_EQ(read("body.brep.png"), read("body.png"));
+  EXPECT_EQ(draw("body.brep", ""), 0);
+  EXPECT_NE(read("body.brep.png"), read("body.png"));
+  std::ofstream(folder / "empty.stp") << "no part";
+  for (const char* file : {"empty.stp", "nowhere.brep"}) EXPECT_NE(draw(file, ""), 0) << file;
   std::filesystem::remove_all(folder);
 }

@@ -744,6 +744,29 @@ TEST(Heal, ACreaseIsSmoothed) {
   }
 }
 
+// At the far end of the second plate stands a wall. It is no part of the crease, and holds its edge.
+TEST(Heal, AWallBesideACreaseStaysJoined) {
+  OneRun run;
+  const double rise = 10 * std::tan(4 * M_PI / 180);
+  QORListPtrQORBody plates;
+  plates.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {10, 0, 0}, {0, 10, 0}));
+  plates.Append(Shapes::Plate(&run.factory, {10, 0, 0}, {10, 0, rise}, {0, 10, 0}));
+  plates.Append(Shapes::Plate(&run.factory, {20, 0, rise}, {0, 0, 10}, {0, 10, 0}));
+  QORBody* const roof = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), plates));
+  QORHealing* const healing = QORCreateHealing(&run.factory, run.data, roof);
+  healing->Add(Shapes::EdgeAt(roof, {10, 5, 0}), 1);
+  QORBody* const smooth = run.Result(healing);
+  ASSERT_TRUE(smooth);
+  EXPECT_LT(healing->GetG1MaxError(), 0.5);
+  EXPECT_EQ(smooth->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(smooth));
+  QORFace* const wall = Shapes::FaceAt(smooth, {20, 5, rise + 5});
+  EXPECT_NEAR(Measures::Area(wall), 100, 1e-6);
+  for (const double y : {0., 5., 10.})
+    EXPECT_LT(Measures::Distance(Shapes::FaceAt(smooth, {15, 5, rise / 2}), {20, y, rise}), 0.01);
+  EXPECT_TRUE(JournalIsComplete({roof}, smooth, &run.journal));
+}
+
 // Its edges are either smooth or corners. It took minutes, and real parts for ever.
 TEST(Heal, WhereNothingIsToBeBentTheBodyStays) {
   OneRun run;

@@ -6,6 +6,7 @@
 #include <cmath>
 
 #include "Operators/Assemble.h"
+#include "Operators/Domains.h"
 #include "Operators/FeatureRecognition.h"
 #include "Operators/Fillet.h"
 #include "Operators/Sweep.h"
@@ -413,6 +414,27 @@ TEST(Outline, ThickSheetTakenOutOfABlock) {
   slot->SetSideToKeep(-1);
   slot->Run();
   EXPECT_NEAR(Measures::Volume(slot->GetResult()), 2 * 12 * 10, 1e-6);
+}
+
+// A side of a bar, half round with a radius of 3, cannot be 5 thick inwards.
+TEST(Outline, TellsWhereASheetCannotBeThick) {
+  QORGeoFactory factory;
+  QORBody* const bar = Shapes::Cylinder(&factory, 3, 10);
+  QORListPtrQORCell side;
+  side.Append(Shapes::FaceAt(bar, {3, 0, 5}));
+  const std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&factory, QORTopData(), bar, side));
+  extract->Run();
+  QORBody* const sheet = extract->GetResult();
+  const std::unique_ptr<QORTrimByThick> slot(
+      QORCreateTrimByThick(QORTopData(), sheet, Shapes::Box(&factory, 20, 20, 20), nullptr, 0, 5));
+  EXPECT_TRUE(QORTry([&] { slot->Run(); }));
+  QORListPtrQORCell tricky, others;
+  QORRawCollint dimensions;
+  slot->GetTrickyCellsToThick(tricky, dimensions), slot->GetTrickyCellsToTrim(others, dimensions);
+  ASSERT_EQ(tricky.Size(), 1);
+  EXPECT_EQ(dimensions[1], 2);
+  EXPECT_NEAR(Measures::Area(tricky[1]), M_PI * 3 * 10, 1e-6);
+  EXPECT_EQ(others.Size(), 0);
 }
 
 TEST(Outline, SideOfTheThickSheetFollowsItsSupport) {

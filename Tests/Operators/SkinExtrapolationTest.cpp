@@ -15,6 +15,7 @@
 #include "Operators/Primitives.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Persistence/RunContext.h"
+#include "Support/AsSplines.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/NetFace.h"
@@ -424,6 +425,23 @@ TEST(SkinExtrapol, WhatIsFlatOrRoundInTruthGoesOnSo) {
   for (double length : {1, 3, 5})
     EXPECT_NEAR(grown(side, length), 84 + 40 * length + 2 * (3 / 2. + 2 / 3.) * length * length, 1e-6);
   EXPECT_NEAR(grown(Shapes::ClosedSpline(&factory), 10), 4 * M_PI * (3 + 2 * 10), 1e-4);
+}
+
+// The top and a side of a block, 25 by 10 when unrolled. Their common edge stays what it was.
+TEST(SkinExtrapol, FlatNeighboursStoredAsSplinesStayJoined) {
+  QORGeoFactory factory;
+  QORBody* const block = Shapes::AsSplines(&factory, Shapes::Box(&factory, 20, 10, 5));
+  QORListPtrQORCell sides;
+  for (const QORMathPoint& place : {QORMathPoint(10, 5, 5), QORMathPoint(20, 5, 2.5)})
+    sides.Append(Shapes::FaceAt(block, place));
+  const std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&factory, QORTopData(), block, sides));
+  extract->Run();
+  QORSkinExtrapol growth(&factory, QORTopData(), extract->GetResult());
+  growth.SetDefaultExtrapolationValue(2);
+  growth.Run();
+  EXPECT_EQ(growth.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(growth.GetResult()));
+  EXPECT_NEAR(Measures::Area(growth.GetResult()), (25 + 4) * (10 + 4), 1e-6);
 }
 
 TEST(SkinExtrapol, AHillyFaceGrowsEvenly) {

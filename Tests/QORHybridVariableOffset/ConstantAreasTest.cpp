@@ -186,6 +186,25 @@ TEST_F(ConstantAreas, DifferentValuesAtASmoothEdgeLeaveACrack) {
   EXPECT_EQ(warning->GetKey(), std::string(QORhvoCracks));
 }
 
+// A plate goes over smoothly into a bend with a radius of 5, and that into a wall, which has no value. Plate and bend
+// part; where areas move together, what is torn would be joined if it lay in one place.
+TEST_F(ConstantAreas, PartAlsoWhereTheyMoveTogether) {
+  Skin skin({Shapes::Sheet(&factory, {-50, 0, 5}, {50, 0, 0}, {0, 60, 0}),
+             Shapes::TurnedSheet(&factory, {{0, 0, 5}, {0, 60, 5}}, {0, 1, 0}, pi / 2),
+             Shapes::Sheet(&factory, {5, 0, -40}, {0, 60, 0}, {0, 0, 40})});
+  skin.Add(skin.Part({{-25, 30, 5}}), -2), skin.Add(skin.Part({{3.5, 30, 3.5}}), 1);
+  skin.AddVariable(skin.Part({{5, 30, -20}}));
+  skin.offset->SetMultiConstantMode(2);
+  skin.offset->SetPartialResultMode(1);
+  QORBody* const result = skin.Run();
+  ASSERT_TRUE(result);
+  EXPECT_NEAR(Measures::Distance(result, {-25, 30, 3}), 0, 1e-6);
+  EXPECT_NEAR(Measures::Distance(result, {6 * std::sqrt(0.5), 30, 6 * std::sqrt(0.5)}), 0, 1e-6);
+  const std::unique_ptr<QORTopOpInError> warning(skin.offset->GetWarning());
+  ASSERT_TRUE(warning);
+  EXPECT_EQ(warning->GetKey(), std::string(QORhvoCracks));
+}
+
 TEST_F(ConstantAreas, AFaceThatIsBentTooMuchFails) {
   Skin skin({DimpledPlate()});
   skin.Add(skin.base, -5);

@@ -1,6 +1,7 @@
 // Variable areas that meet others at sharp edges.
 #include "Skins.h"
 #include "Support/Ledger.h"
+#include "Support/Warnings.h"
 
 namespace {
 
@@ -70,6 +71,37 @@ TEST_F(SharpContacts, GrowAlongAWallThatIsShorter) {
   EXPECT_EQ(result->GetNbDomains(), 1);
   EXPECT_NEAR(Measures::Area(result), 102 * 60 + 20 * 52, 1);
   EXPECT_NEAR(Measures::Distance(result, {90, 30, -4}), 0, 1e-3);
+}
+
+// The room beside it would have to end where no offset leads.
+TEST_F(SharpContacts, AWallThatIsShorterBoundsNoRoom) {
+  Skin skin({Shapes::Sheet(&factory, {0, 0, 0}, {70, 0, 0}, {0, 60, 0}),
+             Shapes::Sheet(&factory, {70, 0, 0}, {30, 0, 0}, {0, 60, 0}),
+             Shapes::Sheet(&factory, {0, 20, 0}, {0, 20, 0}, {0, 0, 50})});
+  skin.Add(skin.Part({{35, 30, 0}}), 4), skin.AddVariable(skin.Part({{85, 30, 0}}));
+  skin.Add(skin.Part({{0, 30, 25}}), 2);
+  skin.offset->SetMultiConstantMode(0);
+  skin.offset->SetThickSurfaceMode(1);
+  EXPECT_EQ(skin.ErrorOf(), std::string(QORhvoThickFails));
+  EXPECT_FALSE(skin.offset->GetResult());
+}
+
+// The tip of a cone is cut off where it is 0.5 wide. Where both move inwards by 1.5, the side would have to grow beyond
+// its tip to reach the top: they stay apart, and are told.
+TEST_F(SharpContacts, TellWhereASkinCannotGrow) {
+  QORBody* const cone = Shapes::Cone(&factory, 6.5, 0.5, 6);
+  QORListPtrQORCell faces;
+  for (const QORMathPoint& place : {QORMathPoint(3.5, 0, 3), QORMathPoint(0, 0, 6)})
+    faces.AppendUnique(Shapes::FaceAt(cone, place));
+  const std::unique_ptr<QORTopOperator> extract(QORCreateExtractCellsOpe(&factory, QORTopData(), cone, faces));
+  extract->Run();
+  Skin skin({extract->GetResult()});
+  skin.Add(skin.Part({{3.5, 0, 3}}), -1.5), skin.AddVariable(skin.Part({{0, 0, 6}}));
+  skin.offset->SetMultiConstantMode(0);
+  skin.offset->SetPartialResultMode(1);
+  ASSERT_TRUE(skin.Run());
+  EXPECT_EQ(skin.offset->GetResult()->GetNbDomains(), 2);
+  EXPECT_EQ(WarningsOf(*skin.offset), (Warnings{std::string(QORhvoCracks), std::string(QORhvoExtrapolationFails)}));
 }
 
 // It would cut through the floor, whose offset goes on on both sides of it.

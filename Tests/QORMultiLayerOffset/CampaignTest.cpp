@@ -3,6 +3,7 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <set>
 #include <sstream>
 
 #include "Base/Configuration.h"
@@ -164,6 +165,32 @@ TEST_F(Campaign, RunsOnTheShellsOfTheFacesInQuestion) {
   std::ofstream(folder / "IssueIsolation/Crack0_Layer2.txt") << upper->GetPersistentTag() << "\n4000000000\n";
   EXPECT_NEAR(areaOfLayer(laminate), 3000, 1e-6);
   unsetenv("VRK_QWT_TMP"), unsetenv("MLO_ISOLATION_FILENAME");
+}
+
+// Two plates side by side and one above them. A crack is told between the layers of the first two: who replays the run
+// finds their faces in a file, from which a run on these alone can start.
+TEST_F(Campaign, WritesTheFacesRoundACrack) {
+  const auto plate = [&](double x, double z) { return Shapes::Sheet(&factory, {x, 0, z}, {50, 0, 0}, {0, 60, 0}); };
+  QORBody* const floor = TestLaminate::Join(&factory, {plate(0, 0), plate(50, 0)});
+  TestLaminate laminate = OnShells({floor, plate(0, 100)});
+  laminate.Lay({1}, {0});
+  const auto offset = laminate.On(QORCreateMultiLayerOffsetOpe(&factory, data, laminate.skin));
+  offset->Run();
+  QORListPtrQOREdge crack;
+  crack.Append(Shapes::EdgeAt(MadeLayer(*offset, 1).body, {50, 30, 0}));
+  QORkyvUtilDebugCheck::CreateDebugBody(&factory, crack, "ForQWT_Layer 1", "DebugCrackEdgeType1_1");
+  const Level toFiles(Pilot::MLODEBUG_ISSUEISOLATION, 2);
+  QORVUXActivateDebug("");
+  setenv("VRK_QWT_TMP", folder.c_str(), 1);
+  RecordedOutput recorded(*offset);
+  QORVUXOutput report("", 3);
+  EXPECT_EQ(offset->ValidateOutput(recorded.stream, report, recorded.version), 1);
+  unsetenv("VRK_QWT_TMP");
+  std::istringstream file(Read("IssueIsolation/Crack0_Layer1.txt"));
+  std::set<unsigned> told, expected;
+  for (unsigned tag; file >> tag;) told.insert(tag);
+  for (const double x : {25, 75}) expected.insert(Shapes::FaceAt(laminate.skin, {x, 30, 0})->GetPersistentTag());
+  EXPECT_EQ(told, expected);
 }
 
 TEST_F(Campaign, ShowsWhatLiesOnEachFace) {
