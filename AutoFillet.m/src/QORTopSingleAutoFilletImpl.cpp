@@ -20,7 +20,6 @@
 #include "Geometry/Surfaces.h"
 #include "Ground/FairRadii.h"
 #include "Ground/NarrowFaces.h"
-#include "Ground/NearestPlaces.h"
 #include "Harness/Record.h"
 #include "Lines/ConfrontableFaces.h"
 #include "Lines/FilletSketch.h"
@@ -83,7 +82,7 @@ QORListPtrQOREdge EdgesOf(const std::vector<SharpEdge>& iEdges) {
   return edges;
 }
 
-/// Whether an edge is still there, be it made anew in its place.
+/// Whether an edge is still there, as itself or by what became of it.
 bool IsLeft(QOREdge* iEdge, const Rounding& iRounding) {
   if (!iRounding.body) return true;
   QORListPtrQORGeometry images;
@@ -91,15 +90,7 @@ bool IsLeft(QOREdge* iEdge, const Rounding& iRounding) {
   images.AppendUnique(iEdge);
   for (QORGeometry* image : images)
     if (auto* const edge = dynamic_cast<QOREdge*>(image); edge && edge->IsIn(iRounding.body)) return true;
-  QORMathPoint middle;
-  QORTopTools::EvalMiddle(iEdge, middle);
-  const double resolution = iRounding.body->GetFactory()->GetResolution();
-  return std::ranges::any_of(iRounding.body->GetEdges(), [&](QOREdge* edge) {
-    QORMathBox box;
-    edge->GetBox(box);
-    return box.SquareDistanceTo(middle) < resolution * resolution &&
-           NearestOn(edge, middle).DistanceTo(middle) < resolution;
-  });
+  return false;
 }
 
 /// With the radii as messages tell them. Where strips get narrower, each edge has one of its own: many of these are

@@ -49,5 +49,4 @@ class FlatMesh {
  private:
   const UnfoldMesh& _mesh;
   QORMathPoint InPlane(int iVertex) const { return {uv[2 * size_t(iVertex)], uv[2 * size_t(iVertex) + 1], 0}; }
-  static std::vector<QORMathPoint> GetWayAcross(QOREdge* iEdge, QORPolyMeshMappingFunction& ioMapping);
 };

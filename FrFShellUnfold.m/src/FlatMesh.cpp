@@ -68,13 +68,6 @@ struct Borders {
     return own;
   }
 
-  /// Where a border touches itself the mesh may run on across it.
-  bool IsPassedOver(QORVertex* iVertex) {
-    QORMathPoint place;
-    iVertex->GetMathPoint(place);
-    return mesh.GetPoint(VerticesAt(iVertex)[0]).DistanceTo(place) > 10 * mesh.GetResolution();
-  }
-
   bool AreNeighbours(int iA, int iB) const {
     return std::any_of(mesh.triangles.begin(), mesh.triangles.end(), [&](const UnfoldMesh::Triangle& triangle) {
       return std::count(triangle.begin(), triangle.end(), iA) && std::count(triangle.begin(), triangle.end(), iB);
@@ -181,7 +174,6 @@ QORNewPlaces FlatMesh::GetPlaces(QORBody* iShell) const {
   QORNewPlaces places;
   places.plane = &plane;
   Borders borders(_mesh);
-  QORVar<QORPolyMeshMappingFunction> mapping;  // only needed where a border touches itself
   QORListPtrQORCell edges;
   iShell->GetCells(1, edges);
   for (QORCell* cell : edges) {
@@ -190,36 +182,8 @@ QORNewPlaces FlatMesh::GetPlaces(QORBody* iShell) const {
     if (vertices.size() == 2 && vertices[0] == vertices[1] && !edge->GetUsableGeometry()) continue;  // at a pole
     QORNewPlaces::Edge& place = places.edges.emplace_back(QORNewPlaces::Edge{edge, {}});
     for (const int vertex : vertices) place.points.push_back(GetPoint(vertex));
-    const bool isLost[] = {borders.IsPassedOver(edge->GetStartVertex()), borders.IsPassedOver(edge->GetEndVertex())};
-    if (!isLost[0] && !isLost[1]) continue;
-    if (!mapping) mapping = CreateMappingFunction();
-    const std::vector<QORMathPoint> way = GetWayAcross(edge, *mapping);
-    place.points = {isLost[0] ? way.front() : place.points.front()};
-    place.points.insert(place.points.end(), way.begin() + 1, way.end() - 1);
-    place.points.push_back(isLost[1] ? way.back() : GetPoint(vertices.back()));
   }
   return places;
-}
-
-/// By the triangles that it runs over.
-std::vector<QORMathPoint> FlatMesh::GetWayAcross(QOREdge* iEdge, QORPolyMeshMappingFunction& ioMapping) {
-  constexpr int kPieces = 8;
-  QORCrvLimits limits;
-  iEdge->GetLimits(limits);
-  std::vector<QORMathPoint> way;
-  for (int i = 0; i <= kPieces; i++) {
-    QORCrvParam parameter;
-    parameter.SetParam(double(i) / kPieces, limits);
-    QORMathPoint point, *images = nullptr;
-    int count = 0;
-    iEdge->GetCurve()->EvalPoint(parameter, point);
-    if (i == 0) iEdge->GetStartVertex()->GetMathPoint(point);
-    if (i == kPieces) iEdge->GetEndVertex()->GetMathPoint(point);
-    ioMapping.Eval(point, count, images);
-    way.push_back(count ? images[0] : point);
-    std::free(images);
-  }
-  return way;
 }
 
 QORVar<QORPolyMeshMappingFunction> FlatMesh::CreateMappingFunction() const {

@@ -256,21 +256,7 @@ class Midway {
       if (length == 0) return true;  // the skins touch
       ioPoint = ioPoint + way * (difference / 2 / length);
     }
-    return Halve(ioPoint, oOwn, oOther);
-  }
-
-  // Where the nearest place jumps from one part of a skin to another, steps may never settle. Between the two feet the
-  // difference changes its sign, and it has no jumps.
-  bool Halve(QORMathPoint& ioPoint, Foot& oOwn, Foot& oOther) const {
-    QORMathPoint near = oOwn.point, far = oOther.point;
-    for (int step = 0; step < 40; step++) {
-      ioPoint = near + (far - near) / 2;
-      if (!Find(ioPoint, oOwn, oOther)) return false;
-      const double difference = oOther.length - oOwn.length;
-      if (std::abs(difference) <= kSame * (oOwn.length + oOther.length)) break;
-      (difference > 0 ? near : far) = ioPoint;
-    }
-    return true;
+    return false;
   }
 
   const QORMidDistMeshTools &_own, &_other;

@@ -544,21 +544,7 @@ void Search::TryWithEarlier() {
   if (_start.HasWalls() || _start.Targets().size() > kMostTargets) return;
   Work start = _start;
   if (!TakeBack(start)) return;
-  // A larger ball rolls over smaller strips, and so they come first.
-  const std::vector<Target>& targets = start.Targets();
-  const auto renewed = std::ranges::find_if(targets, &Target::isRenewed);
-  const bool isSmaller = std::ranges::all_of(
-      targets, [&](const Target& one) { return one.isRenewed || one.largest < renewed->largest - skins::kResolution; });
-  const auto inTurn = [&] {
-    const auto work = std::make_shared<Work>(start);
-    for (Target& target : work->Targets()) target.held = target.isRenewed;
-    RoundOpen(*work, {}, _order.poll);
-    for (Target& target : work->Targets()) target.held = false;
-    RoundOpen(*work, {}, _order.poll);
-    return Attempt(work, _order.given);
-  };
-  if (const Attempt attempt = isSmaller ? inTurn() : RoundTogether(start); attempt.HasAll() && attempt.IsSound())
-    _best = attempt;
+  if (const Attempt attempt = RoundTogether(start); attempt.HasAll() && attempt.IsSound()) _best = attempt;
 }
 
 // Flat faces that lie there in parts stay so, unless that is in the way of a fillet.

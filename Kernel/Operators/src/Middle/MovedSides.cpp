@@ -246,8 +246,7 @@ class Mover {
         built = std::move(opposite);
     }
     if (!built.moved.lost.empty() && !built.moved.apart.empty()) {
-      std::vector<walls::Side> parts = DividedWhereApart(built.moved);
-      if (parts.size() == 1) parts = WithLostApart(parts[0], built.moved);
+      const std::vector<walls::Side> parts = DividedWhereApart(built.moved);
       if (parts.size() > 1 && _divided.insert(iSide).second) return parts;
     }
     for (const walls::Side& side : {iSide, other}) {
@@ -304,30 +303,6 @@ class Mover {
     return parts;
   }
 
-  /// A sheet that closes round a hole stays in one piece where middles do not meet, and would lose both faces there:
-  /// the largest of them goes by itself. Mostly one is enough, but what is left has to be built anew: so twice as many
-  /// go each time, until none of them has a neighbour that it does not meet.
-  std::vector<walls::Side> WithLostApart(const walls::Side& iSide, const MovedSide& iMoved) {
-    const auto known = _goApart.find(iSide);
-    const size_t count = known == _goApart.end() ? 1 : known->second;
-    std::set<std::pair<int, int>> apart = iMoved.apart;
-    std::vector<walls::Side> parts{iSide};
-    for (size_t i = 0; i < count && parts[0].size() > 1; i++) {
-      int largest = -1;
-      for (const auto& [face, next] : apart)
-        for (const int one : {face, next})
-          if (std::ranges::binary_search(parts[0], one) &&
-              (largest < 0 || _pairing.areas[one] > _pairing.areas[largest]))
-            largest = one;
-      if (largest < 0) break;
-      std::erase(parts[0], largest);
-      std::erase_if(apart, [&](const auto& pair) { return pair.first == largest || pair.second == largest; });
-      parts.push_back({largest});
-    }
-    for (const walls::Side& rest : {parts[0], _sides.OtherOf(parts[0])}) _goApart[rest] = 2 * count;
-    return parts;
-  }
-
   const walls::Pairing& _pairing;
   const Options& _options;
   const walls::Sides& _sides;
@@ -337,8 +312,7 @@ class Mover {
   MovedSides _moved;
   std::vector<walls::Side> _unmoved;                    // of which nothing could be moved
   std::map<walls::Side, std::map<int, double>> _steps;  // within one side: faces between its walls, with their depth
-  std::set<walls::Side> _divided;          // each once: a part may turn over to the other side, and come back whole
-  std::map<walls::Side, size_t> _goApart;  // how many faces next go by themselves, of what others have left; else one
+  std::set<walls::Side> _divided;  // each once: a part may turn over to the other side, and come back whole
 };
 
 }  // namespace

@@ -92,30 +92,10 @@ Found Tally::Sound(Found iFound) const {
 Found Tally::Trimmed(Found iFound) const {
   constexpr double kCore = 0.2, kAtBends = 0.3;
   Found trimmed = TrimmedBy(iFound, kCore);
-  if (iFound.census.IsWhole() && !trimmed.census.IsWhole()) return TrimmedApart(iFound, trimmed);
+  if (iFound.census.IsWhole() && !trimmed.census.IsWhole())
+    return iFound;  // half a tube beside its arm sees no other side
   Found next = TrimmedBy(trimmed, kAtBends);
   return Accepts(_pairing, next, trimmed, {.won = -kSameShare, .lost = kSameShare}) ? next : trimmed;
-}
-
-/// Half a tube lies beside its arm, where it sees no other side: without that a whole middle is open. So each face is
-/// asked by itself whether it may go.
-Found Tally::TrimmedApart(const Found& iFound, const Found& iTrimmed) const {
-  constexpr int kMost = 20;          // faces: each takes a count of the whole
-  constexpr double kShorter = 1e-3;  // share of the borders: what ends in the matter grows a little as others go
-  const int many = iFound.census.faces.Extent();
-  if (many - iTrimmed.census.faces.Extent() > kMost) return iFound;
-  Found kept = iFound;
-  for (int i = 1; i <= many; i++) {
-    const TopoDS_Shape& face = iFound.census.faces(i);
-    if (iTrimmed.census.faces.Contains(face)) continue;
-    QORShapes others = cutting::CellsOf(kept.shape, TopAbs_FACE);
-    std::erase_if(others, [&](const TopoDS_Shape& other) { return other.IsSame(face); });
-    Found next = Counted(cutting::Together(others));
-    if (next.census.IsWhole() && next.census.covered > kept.census.covered - kSameShare &&
-        next.census.inside < kept.census.inside + kShorter)
-      kept = std::move(next);
-  }
-  return kept;
 }
 
 Found Tally::TrimmedBy(Found iFound, double iCore) const {

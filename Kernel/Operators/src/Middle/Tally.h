@@ -67,7 +67,6 @@ class Tally {
   MeshedFaces& GetMeshed() const { return *_meshed; }
 
  private:
-  Found TrimmedApart(const Found& iFound, const Found& iTrimmed) const;
   Found TrimmedBy(Found iFound, double iCore) const;
 
   const walls::Pairing& _pairing;

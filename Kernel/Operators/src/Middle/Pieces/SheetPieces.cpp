@@ -139,7 +139,6 @@ class SheetCutter {
       : _sheets(iSheets), _sheet(iSheets.GetAll()[iSheet]), _rank(iSheet), _progress(iProgress) {}
 
   QORShapes Run(const std::vector<Uncut>& iLaidOut) {
-    if (!_sheet.face.IsNull()) return {_sheet.face};
     QORShapes inside;
     for (const Uncut& patch : iLaidOut)
       if (const std::optional<QORShapes> within = WithinSolid(_sheets, patch, _progress))
@@ -517,7 +516,6 @@ void Weigh(const WallSheets& iSheets, std::vector<SheetPiece>& ioPieces) {
 
 std::vector<Uncut> LayOut(const WallSheets& iSheets, int iSheet) {
   const WallSheet& sheet = iSheets.GetAll()[iSheet];
-  if (!sheet.face.IsNull()) return {};
   const GeomAdaptor_Surface& surface = sheet.surface->Adaptor();
   double low[] = {sheet.low[0], sheet.low[1]}, high[] = {sheet.high[0], sheet.high[1]}, first[2], last[2];
   surface.Surface()->Bounds(first[0], last[0], first[1], last[1]);

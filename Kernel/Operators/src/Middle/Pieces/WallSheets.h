@@ -15,7 +15,6 @@ struct WallSheet {
   double thickness = 0;  // greatest of its walls
   std::vector<int> pairs;
   double low[2], high[2];  // in parameters; over a closed surface the turn begins where there is no wall
-  TopoDS_Face face = {};   // of a round corner that goes on into other walls all round, up to there; else null
 };
 
 /// All walls of a solid whose middles are planes, cylinders, cones, spheres or tori, each surface once.
@@ -45,7 +44,6 @@ class WallSheets {
  private:
   void Add(int iPair, const Handle(Geom_Surface) & iSurface, const std::vector<gp_XYZ>& iMiddles);
   void AddContacts(const walls::Pair& iPair, const Handle(Geom_Surface) & iSurface, int iBend);
-  bool GoesOnAllRound(int iFace) const;
   void Enlarge(int iSheet, int iPair, const std::vector<gp_XYZ>& iMiddles);
   void ReachBorders(WallSheet& ioSheet, const walls::Pair& iPair) const;
   void UniteRound(const std::vector<std::vector<gp_XYZ>>& iMiddles);
