@@ -271,3 +271,21 @@ TEST(KeptFaces, FilletsThatWidenThemDoNotJoinThem) {
   EXPECT_NE(Shapes::FaceAt(rounded, onTongue), Shapes::FaceAt(rounded, onPlate));
   EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
 }
+
+// A ledge at the back is flush with the top of a plate and ends 1.5 above its bottom: its fillets go round corners of
+// both kinds. Across the plate nothing becomes of the front but that its ends are round, 2.5 of it at most.
+TEST(KeptFaces, StayWhereALedgeIsRoundedAcross) {
+  OneRun run;
+  QORBody* const plate = Shapes::Combined(&run.factory, kUnite, Shapes::Box(&run.factory, 20, 20, 4),
+                                          Shapes::Box(&run.factory, 11.5, 9.5, 2.5, {5.5, 18.5, 1.5}));
+  QORFace* const front = Shapes::FaceAt(plate, {10, 0, 2});
+  QORTopAutoFillet* const fillet = QORCreateTopAutoFillet(&run.factory, run.data, plate, 2.5, 2.5);
+  fillet->AddKeepFace(front);
+  QORBody* const rounded = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(rounded));
+  EXPECT_TRUE(JournalIsComplete({plate}, rounded, &run.journal));
+  const std::vector<QORFace*> images = ImagesOf(front, rounded, run.journal);
+  ASSERT_EQ(images.size(), 1u);
+  EXPECT_NEAR(Measures::Distance(images[0], {10, 0, 2}), 0, 1e-9);
+  EXPECT_GT(Measures::Area(images[0]), 15 * 4);
+}
