@@ -184,6 +184,23 @@ QORBody* Grown(QORBody* iSolid, double iWay) {
   return offset.GetResult();
 }
 
+// At its narrow end the round is a hundredth as wide as it is long and less, and not far beyond it there is none.
+TEST(WideningRound, GrowsFromASmallRadius) {
+  constexpr double kGap = 1 - kPi / 4, kWidest = 3;
+  for (const double narrow : {0.1, 0.05, 0.02})
+    for (const double way : {0.1, 0.3, 1.}) {
+      SCOPED_TRACE(testing::Message() << narrow << " by " << way);
+      QORGeoFactory factory;
+      QORBody* const box = Shapes::BoxWithWideningRound(&factory, narrow, kWidest);
+      // The radius grows alike from both ends, so that its mean is known; that of its square is told by the volume.
+      const double squares = (10 * 20 * 30 - Measures::Volume(box)) / kGap;
+      const double ends = way * (std::pow(narrow + way, 2) + std::pow(kWidest + way, 2));
+      const double lost = kGap * (squares + way * 30 * (narrow + kWidest) + way * way * 30 + ends);
+      const double sharp = (10 + 2 * way) * (20 + 2 * way) * (30 + 2 * way);
+      EXPECT_NEAR(Measures::Volume(Grown(box, way)), sharp - lost, 0.01 * lost);
+    }
+}
+
 // The walls of the arm touch the bottom of the boss where its round begins. Once they have moved out they pass beside
 // that: the arm ends below the round, where it began before.
 TEST(RoundedBoss, GrowsWithAnArmAsWideAsItsBottom) {

@@ -18,6 +18,9 @@ struct Rounds {
 QORExport QORBody* RoundedBox(QORGeoFactory* iFactory, const Rounds& iRounds,
                               const std::array<double, 3>& iSize = {40, 30, 20});
 
+/// A box 10 x 20 x 30 with one upright edge rounded, by a radius that grows from one end to the other.
+QORExport QORBody* BoxWithWideningRound(QORGeoFactory* iFactory, double iFrom, double iTo);
+
 /// A prism over a regular polygon round the z axis, from `iBottom` to `iTop`. Its sides are as far from the axis as
 /// `iInner`, its upright and its upper edges are rounded.
 QORExport QORBody* RoundedPrism(QORGeoFactory* iFactory, int iCorners, double iInner, double iBottom, double iTop,

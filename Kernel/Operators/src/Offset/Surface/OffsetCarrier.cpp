@@ -241,10 +241,13 @@ bool Carrier::IsPole(gp_Pnt2d iPlace, bool iInV) const {
   const double near = 1e-3 * (iInV ? _u1 - _u0 : _v1 - _v0);
   for (const double pole : _poles[iInV])
     if (std::abs(pole - iPlace.Coord(2 - iInV)) < near) return true;
-  gp_Vec u, v;
-  SlopesAt(iPlace, u, v);
-  const double lengths[] = {u.Magnitude() * (_u1 - _u0), v.Magnitude() * (_v1 - _v0)};
-  return lengths[iInV] < kPole * lengths[!iInV];
+  gp_Vec slopes[2], inMiddle[2];
+  SlopesAt(iPlace, slopes[0], slopes[1]);
+  const double lengths[] = {slopes[0].Magnitude() * (_u1 - _u0), slopes[1].Magnitude() * (_v1 - _v0)};
+  if (lengths[iInV] >= kPole * lengths[!iInV]) return false;
+  // A long face may be as narrow, as a round is where it grows from a small radius.
+  SlopesAt(Middle(), inMiddle[0], inMiddle[1]);
+  return slopes[iInV].Magnitude() < kPole * inMiddle[iInV].Magnitude();
 }
 
 bool Carrier::HasPole() const {
@@ -879,9 +882,19 @@ Carrier::Patch Carrier::PatchAround(const Geom_Surface& iExact, const std::array
   Patch patch;
   patch.range = {std::max(a0, u0 - du), std::min(a1, u1 + du), std::max(b0, v0 - dv), std::min(b1, v1 + dv)};
   patch.used = {std::max(a0, u0), std::min(a1, u1), std::max(b0, v0), std::min(b1, v1)};
+  // Beyond the narrow end of a round that grows, the prolonged surface draws together and turns over.
+  const auto turnsOver = [&](const int side) {
+    const bool inU = side < 2;
+    const auto across = [&](double line) {
+      gp_Vec slopes[2];
+      SlopesAt(inU ? gp_Pnt2d(line, Middle().Y()) : gp_Pnt2d(Middle().X(), line), slopes[0], slopes[1]);
+      return slopes[inU];
+    };
+    return !_winds && across(patch.range[side]) * across(patch.used[side]) < 0;
+  };
   // Beyond the place where the move draws it together to a point a surface passes through itself: it ends there.
   for (const int side : {0, 1, 2, 3})
-    if (IsTurnedAlong(side < 2, patch.range[side])) patch.range[side] = patch.used[side];
+    if (turnsOver(side) || IsTurnedAlong(side < 2, patch.range[side])) patch.range[side] = patch.used[side];
   // Where a surface goes on beyond its pole it turns over there: it ends a little before.
   constexpr double kBeside = 4e-4;
   std::copy(std::begin(_ends), std::end(_ends), patch.ends.begin());
