@@ -35,6 +35,7 @@ class QORTopSingleAutoFilletImpl : public QORTopAutoFilletImpl {
                                          const std::vector<struct SharpEdge>& iLimited);
   void LookBack(const std::vector<struct SharpEdge>& iEdges, struct Rounding& ioRounding);
   void Preview(const std::vector<struct SharpEdge>& iEdges);
+  void SettleStarved(const std::vector<struct SharpEdge>& iEdges, std::unique_ptr<struct Rounding>& ioRounding);
   void SettleTooLarge(const std::vector<struct SharpEdge>& iEdges, const std::vector<struct SharpEdge>& iLimited,
                       std::unique_ptr<struct Rounding>& ioRounding);
   void Draw(QORBody* iForm, const std::vector<struct SharpEdge>& iEdges);

@@ -491,6 +491,31 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(std::vector<SharpEdg
   return rounding;
 }
 
+/// Where some edges have got their radius, others beside them may have next to nothing, or less with more asked for.
+/// Then these get their fair share from the beginning, and all others what was asked for.
+void QORTopSingleAutoFilletImpl::SettleStarved(const std::vector<SharpEdge>& iEdges,
+                                               std::unique_ptr<Rounding>& ioRounding) {
+  constexpr double kLittle = .1;  // of their shares, that edges lack: for less, nobody begins anew
+  if (ioRounding->reduced.empty()) return;
+  const std::unordered_set<QOREdge*> exact = FindExact(iEdges, *ioRounding);
+  const FairRadii fair(_body, iEdges);
+  const std::vector<double> radii = fair.GetRoomWithin();
+  const std::vector<SharpEdge> room = LimitTo(radii, iEdges);
+  std::vector<SharpEdge> shares = LimitTo(fair.FitCorners(radii), iEdges);
+  std::vector<SharpEdge> wanting = shares;  // nothing where it is not for want of room
+  for (size_t i = 0; i < iEdges.size(); i++) {
+    if (exact.count(iEdges[i].edge)) shares[i].radius = iEdges[i].radius;
+    if (shares[i].radius >= iEdges[i].radius) wanting[i].radius = 0;
+  }
+  RoundingAttempt first(_body, iEdges, std::move(ioRounding));
+  if (first.GetLack(wanting) < kLittle) return void(ioRounding = first.Take());
+  const FreshRun fresh;
+  std::vector<SharpEdge> told = iEdges;
+  RoundingAttempt second(_body, shares, Round(told, shares));
+  const bool isBetter = second.GetLack(room) < first.GetLack(room) && second.CostsNobody(first, iEdges);
+  ioRounding = isBetter ? second.Take() : first.Take();
+}
+
 /// Where no edge has got its radius, others have been in its way, and a little more or less leads to something else.
 /// The fair radii are the same for all that is too large, and mostly fit at once. They may be far less than the faces
 /// leave: small edges have their neighbours go with them in each corner. Then the largest one for all may do better: it
@@ -501,7 +526,7 @@ void QORTopSingleAutoFilletImpl::SettleTooLarge(const std::vector<SharpEdge>& iE
   constexpr double kLittle = .03;  // of what the faces leave
   if (options.MayRunPast() || options.removeFaces.Size() || ForcesZones(options) || options.GetFatalRadius() > 0)
     return;
-  if (!FindExact(iEdges, *ioRounding).empty()) return;
+  if (!FindExact(iEdges, *ioRounding).empty()) return SettleStarved(iEdges, ioRounding);
   const auto isBent = [&](QOREdge* edge) {  // by its own radius, though no strip is left
     const auto asked = std::ranges::find(iEdges, edge, &SharpEdge::edge);
     return asked != iEdges.end() && KeepsBend(_body, *asked, ioRounding->body);

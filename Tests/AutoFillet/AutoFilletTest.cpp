@@ -282,6 +282,41 @@ TEST(AutoFillet, AllRadiiWithoutAnyRoomLeadToOneResult) {
   }
 }
 
+// Where some edges have room for their radius and others have not, these get half of the wall between them, whatever
+// was asked for.
+TEST(AutoFillet, WhatLacksRoomGetsItsShareBesideWhatHasIt) {
+  struct Case {
+    const char* name;
+    std::function<QORBody*(QORGeoFactory*)> make;
+    std::vector<double> radii;
+    double wall;
+  };
+  const Case cases[] = {
+      {"two pockets",
+       [](QORGeoFactory* f) {
+         QORBody* block = Shapes::Box(f, 60, 30, 20);
+         for (const double x : {5., 35.}) block = Shapes::Combined(f, 3, block, Shapes::Box(f, 20, 20, 30, {x, 5, 10}));
+         return block;
+       },
+       {10, 12},
+       5},
+      {"crossing bars",
+       [](QORGeoFactory* f) {
+         return Shapes::Combined(f, 1, Shapes::Box(f, 40, 10, 10, {0, 15, 0}), Shapes::Box(f, 10, 40, 10, {15, 0, 0}));
+       },
+       {12},
+       10},
+  };
+  for (const Case& one : cases)
+    for (const double radius : one.radii) {
+      SCOPED_TRACE(testing::Message() << one.name << " " << radius);
+      OneRun run;
+      QORTopAutoFillet* const fillet =
+          QORCreateTopAutoFillet(&run.factory, run.data, one.make(&run.factory), radius, radius);
+      EXPECT_NEAR(2 * GetLeastRadius(run.Result(fillet)), one.wall, .02);
+    }
+}
+
 // Two plates, 4 thick, meet at a right angle: far too large a radius leaves their edges half of that.
 TEST(AutoFillet, ThinPlatesKeepTheirFullRoundsWithFarTooLargeRadii) {
   for (const double radius : {16., 21.}) {

@@ -280,13 +280,19 @@ std::vector<double> FairRadii::GetRoom() const {
   return radii;
 }
 
-std::vector<double> FairRadii::Get() const {
-  std::vector<double> radii = GetRoom();
-  MakeEven(radii);
-  const std::vector<double> before = radii;
-  for (size_t i = 0; i < radii.size(); i++)
-    for (QORVertex* end : EndsOf(_edges[i].edge))
-      radii[i] = std::min(radii[i], WithoutTrifle(GetRoomAtEnd(i, end, before)));
-  MakeEven(radii);
+std::vector<double> FairRadii::GetRoomWithin() const {
+  std::vector<double> radii;
+  for (const Edge& one : _edges)
+    radii.push_back(std::min(one.edge.radius, WithoutTrifle(GetRoomOf(one, one.edge.radius))));
   return radii;
+}
+
+std::vector<double> FairRadii::FitCorners(std::vector<double> iRoom) const {
+  MakeEven(iRoom);
+  const std::vector<double> before = iRoom;
+  for (size_t i = 0; i < iRoom.size(); i++)
+    for (QORVertex* end : EndsOf(_edges[i].edge))
+      iRoom[i] = std::min(iRoom[i], WithoutTrifle(GetRoomAtEnd(i, end, before)));
+  MakeEven(iRoom);
+  return iRoom;
 }

@@ -12,9 +12,13 @@ class FairRadii {
   FairRadii(QORBody* iBody, const std::vector<SharpEdge>& iEdges);
   /// Whether no edge has room for more than its own radius. On most parts the longest ones tell.
   bool AreExceeded() const;
-  std::vector<double> Get() const;
+  std::vector<double> Get() const { return FitCorners(GetRoom()); }
   /// What the faces beside each edge leave it, whatever its corners need.
   std::vector<double> GetRoom() const;
+  /// The same as far as their own radii need it.
+  std::vector<double> GetRoomWithin() const;
+  /// What corners leave of that.
+  std::vector<double> FitCorners(std::vector<double> iRoom) const;
 
  private:
   struct Edge {

@@ -74,6 +74,17 @@ double RoundingAttempt::GetLack(const std::vector<SharpEdge>& iAsked) {
   return all > 0 ? lack / all : 0;
 }
 
+bool RoundingAttempt::CostsNobody(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked) {
+  const double resolution = _part->GetFactory()->GetResolution();
+  const auto hasAll = [&](RoundingAttempt& way, const SharpEdge& one) {
+    const auto got = way.GetRadii().find(one.edge);
+    return got != way.GetRadii().end() && got->second > one.radius - resolution;
+  };
+  return std::ranges::all_of(iAsked,
+                             [&](const SharpEdge& one) { return hasAll(*this, one) || !hasAll(ioOther, one); }) &&
+         GetSharpLength() <= ioOther.GetSharpLength() + resolution;
+}
+
 bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked) {
   if (!_made->body) return false;
   const auto scoresMore = [&] {

@@ -28,6 +28,9 @@ class RoundingAttempt {
   /// nothing counts as much as many that have a little less.
   double GetLack(const std::vector<SharpEdge>& iAsked);
 
+  /// Whether each edge that has the radius asked for in the other way has it here, too, and nothing more is sharp.
+  bool CostsNobody(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked);
+
   using Radii = std::unordered_map<QOREdge*, double>;
   const Radii& GetRadii();  // that edges have got
 
