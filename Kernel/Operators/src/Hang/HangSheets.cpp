@@ -64,8 +64,9 @@ Handle(Geom_BoundedSurface) RuledFrom(const TopoDS_Edge& iEdge, const RulingAt& 
   Handle(Geom_Curve) basis = curve;
   if (const auto trimmed = Handle(Geom_TrimmedCurve)::DownCast(curve); !trimmed.IsNull()) basis = trimmed->BasisCurve();
   const bool keepsPace = !spline->IsRational() || !Handle(Geom_BSplineCurve)::DownCast(basis).IsNull();
-  // A tenth of what counts as one point, or as much of a longer edge as that is of a usual one.
-  constexpr double kShare = 1e-6;
+  // A tenth of what counts as one point, or as much of a longer edge as that is of one of 10 mm: a larger part gets no
+  // more pieces for its size, which would take longer to cut.
+  constexpr double kShare = 1e-5;
   const double length = spline->StartPoint().Distance(spline->EndPoint());
   // The other row has the pieces of this one, halved where the rulings between are not right, too. No others are: OCCT
   // samples each piece anew for every edge and face that comes near.
