@@ -3,8 +3,10 @@
 #include <BRep_Tool.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
+#include <cmath>
 #include <set>
 #include <tuple>
+#include <utility>
 
 #include "Fillet/Rewrite/FilletLow.h"
 
@@ -84,17 +86,13 @@ class Leaders {
 
   // A notch among ridges, or a ridge among notches.
   void ChooseOddOnes() {
-    for (const std::vector<size_t>& around : _runsAt) {
-      if (around.size() < 3) continue;
-      for (const size_t i : around) {
-        const auto isSame = [&](size_t other) { return _runs[other].sign == _runs[i].sign; };
-        if (std::ranges::count_if(around, isSame) != 1 || !IsFree(_runs[i])) continue;
-        Lead(_runs[i]);
-        for (const TopoDS_Edge& ridge : FindRidgesBefore(_work, _runs[i].edges[0])) {
-          SetRank(_runs[i], 1);
-          const auto isOf = [&](const Run& run) { return Has(run, ridge); };
-          if (const auto run = std::ranges::find_if(_runs, isOf); run != _runs.end()) _before.insert(&*run);
-        }
+    for (const size_t i : FindOddOnes()) {
+      if (!IsFree(_runs[i])) continue;
+      Lead(_runs[i]);
+      for (const TopoDS_Edge& ridge : FindRidgesBefore(_work, _runs[i].edges[0])) {
+        SetRank(_runs[i], 1);
+        const auto isOf = [&](const Run& run) { return Has(run, ridge); };
+        if (const auto run = std::ranges::find_if(_runs, isOf); run != _runs.end()) _before.insert(&*run);
       }
     }
   }
@@ -136,6 +134,27 @@ class Leaders {
   }
   bool IsFree(const Run& run) const {
     return std::ranges::none_of(run.ends, [&](const TopoDS_Vertex& end) { return LeaderAt(end); });
+  }
+
+  // Where two of them meet, only one can lead. That hangs on their form, not on how the part lies: straight ones come
+  // first, as others end well on the plain strip along them, and of these the longest.
+  std::vector<size_t> FindOddOnes() const {
+    constexpr double kSame = 1e-3;  // of a length: what rounding tells apart
+    std::vector<size_t> odd;
+    for (const std::vector<size_t>& around : _runsAt) {
+      if (around.size() < 3) continue;
+      for (const size_t i : around) {
+        const auto isSame = [&](size_t other) { return _runs[other].sign == _runs[i].sign; };
+        if (std::ranges::count_if(around, isSame) == 1) odd.push_back(i);
+      }
+    }
+    if (odd.empty()) return odd;
+    const double longest = std::ranges::max(_runs, {}, &Run::length).length;
+    std::ranges::stable_sort(odd, {}, [&](size_t i) {
+      const bool isStraight = _runs[i].way.Magnitude() > 0;
+      return std::pair(!isStraight, std::lround(std::log(longest / _runs[i].length) / kSame));
+    });
+    return odd;
   }
 
   // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
