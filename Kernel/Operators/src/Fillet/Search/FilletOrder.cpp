@@ -32,6 +32,7 @@ struct Run {
   std::array<TopoDS_Edge, 2> edges;  // there
   gp_Vec way;                        // when it is straight
   double sign, length;
+  long size = 0;  // grows with the length, and is the same for those that only rounding tells apart
 };
 
 std::vector<Run> OpenRuns(const Work& work) {
@@ -54,6 +55,9 @@ std::vector<Run> OpenRuns(const Work& work) {
     if (way.Magnitude() > 0.99 * run.length) run.way = way.Normalized();
     runs.push_back(run);
   }
+  constexpr double kSame = 1e-3;  // of a length
+  const double longest = runs.empty() ? 0 : std::ranges::max(runs, {}, &Run::length).length;
+  for (Run& run : runs) run.size = std::lround(std::log(run.length / longest) / kSame);
   return runs;
 }
 
@@ -70,10 +74,14 @@ class Leaders {
     _leaders.resize(_runsAt.size());
   }
 
-  // Two of four edges that lie in the mirror of the other two.
+  // Two of four edges that lie in the mirror of the other two. A long one may lead with another partner at each of its
+  // ends: corners at short ones choose before it, in whatever order the body has them.
   void ChooseMirrors() {
-    for (const Run& run : _runs)
-      for (const TopoDS_Vertex& end : run.ends) LeadInMirror(end);
+    std::vector<const Run*> runs;
+    for (const Run& run : _runs) runs.push_back(&run);
+    std::ranges::stable_sort(runs, {}, &Run::size);
+    for (const Run* const run : runs)
+      for (const TopoDS_Vertex& end : run->ends) LeadInMirror(end);
   }
 
   void ChooseUprights() {
@@ -139,7 +147,6 @@ class Leaders {
   // Where two of them meet, only one can lead. That hangs on their form, not on how the part lies: straight ones come
   // first, as others end well on the plain strip along them, and of these the longest.
   std::vector<size_t> FindOddOnes() const {
-    constexpr double kSame = 1e-3;  // of a length: what rounding tells apart
     std::vector<size_t> odd;
     for (const std::vector<size_t>& around : _runsAt) {
       if (around.size() < 3) continue;
@@ -148,11 +155,9 @@ class Leaders {
         if (std::ranges::count_if(around, isSame) == 1) odd.push_back(i);
       }
     }
-    if (odd.empty()) return odd;
-    const double longest = std::ranges::max(_runs, {}, &Run::length).length;
     std::ranges::stable_sort(odd, {}, [&](size_t i) {
       const bool isStraight = _runs[i].way.Magnitude() > 0;
-      return std::pair(!isStraight, std::lround(std::log(longest / _runs[i].length) / kSame));
+      return std::pair(!isStraight, -_runs[i].size);
     });
     return odd;
   }
