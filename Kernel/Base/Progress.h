@@ -24,7 +24,7 @@ class QORExport QORVUXProgressBar : public QORVUXVirtual {
   QORVUXDeclareMetaClass(QORVUXProgressBar);
 
  public:
-  using Interrupt = unsigned char (*)(int iCheckpoint, int);  // 1 = stop
+  using Interrupt = unsigned char (*)(int iCheckpoint, int);  // answers 1 to stop, unlike SetProgress
 
   explicit QORVUXProgressBar(QORVUXProgressBar* iParent = 0, double iFrom = 0, double iTo = 100);
   QORVUXProgressBar(const QORVUXProgressBar&) = delete;

@@ -1,5 +1,6 @@
 #pragma once
-// From a recorded run back to an operator. Each recordable operator exports one function, found by its identifier:
+// From a recorded run back to an operator, found by its identifier. QORImplementRecord (Topology/RecordFields.h) enters
+// it into a list when its library is loaded; else the library may export one function:
 //
 //   extern "C" QORExport QORVUXOperator* QORLoadTopHollow(QORVUXStream& ioStream, short iLevel, short iVersion);
 //

@@ -50,7 +50,7 @@ class QORExport QORVUXJournal : public QORVUXVirtual {
     Creation = 21,      // last made from first, which live on
     Modification = 23,  // first replaced by last of the same dimension
     Subdivision = 24,   // one face → its pieces
-    Absorption = 25,    // several → one
+    Absorption = 25,    // several → one, or → all that has come of them together
     Deletion = 26,      // first gone; last objects, if any, take over
     Keep = 27           // unchanged
   };

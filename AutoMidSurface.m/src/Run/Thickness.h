@@ -1,6 +1,6 @@
 #pragma once
-// How thick the part is on each face of its middle. QORAutoMidSurfaceOpeImpl::AttachAutoMidSurfaceAttr writes it there
-// as a QORMidSurfaceAttr, in this order:
+// How thick the part is on each face of its middle, which gets it as a QORMidSurfaceAttr. The first two steps are
+// QORAutoMidSurfaceOpeImpl::AttachAutoMidSurfaceAttr, the third one is TreatMissingAttributes (Run/Operation.cpp):
 //
 //   Gauge::Measure                  from skin to skin, place by place
 //   QORTopMiddle::Wall              what the kernel knows of the whole wall, for faces too narrow to be measured

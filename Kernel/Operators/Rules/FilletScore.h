@@ -3,10 +3,11 @@
 // (Search/FilletAttempt.h there), and the automatic fillet for the forms in which it has had a part rounded, as without
 // features that are kept (Run/RoundingAttempt.h there).
 //
-//   lost   edges that have come to nothing: with fewer of them a result is better, whatever else is wrong
-//   flaws  all that is wrong, by its length: what is sharp, and each edge by the part of its radius that it lacks
+// A sound result is better than one that is not, which takes long to find out: ask only where it decides. Of two that
+// are alike in that, the one is better that has
 //
-// Whether a result is sound comes before both. It takes long to find out: ask only where it decides.
+//   lost   fewer edges that have come to nothing, and where these are as many,
+//   flaws  less that is wrong, by its length: what is sharp, and each edge by the part of its radius that it lacks
 #include <algorithm>
 #include <cstddef>
 

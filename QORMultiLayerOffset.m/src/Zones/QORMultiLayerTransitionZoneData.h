@@ -1,6 +1,6 @@
 #pragma once
-// One group of edges where a layer ends, and the steps by which its zone is found. Distances are measured over the
-// layer, as those of its heights are.
+// One group of edges where a layer ends, and the steps by which its zone is found: the outline in which the layer runs
+// down. How high it lies there tells Heights::At (Layers/Laminate.h).
 #include <memory>
 #include <vector>
 

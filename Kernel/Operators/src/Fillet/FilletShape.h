@@ -69,8 +69,11 @@
 //   Work     the skin together with what is asked for, and the one Memory of what has been tried, by us or by OCCT
 //   Rewrite  what is done before the ball comes with faces that have no room for two fillets; which they are, and what
 //            becomes of each, tells Operators/Rules/FaceRoom.h
-//   Search   in which order, together with what, and with which radius; which attempt is better, tells
-//            Operators/Rules/FilletScore.h
+//   Search   in which order, together with what, and with which radius
+//
+// Who decides: Search::Run tries the ways of `kWays`, one after the other, and keeps the best attempt, as
+// Operators/Rules/FilletScore.h tells. Some later steps accept by a rule of their own, which stands at each: radii that
+// are shared anew, edges that give way, and attempts that go on from a former one.
 //
 // What the terms mean stands in TERMS.md, under Fillets.
 // For the kernel's own sources: this header knows OCCT.
