@@ -3,10 +3,8 @@
 #include <BRep_Tool.hxx>
 #include <TopoDS.hxx>
 #include <algorithm>
-#include <cmath>
 #include <set>
 #include <tuple>
-#include <utility>
 
 #include "Fillet/Rewrite/FilletLow.h"
 
@@ -32,7 +30,6 @@ struct Run {
   std::array<TopoDS_Edge, 2> edges;  // there
   gp_Vec way;                        // when it is straight
   double sign, length;
-  long size = 0;  // grows with the length, and is the same for those that only rounding tells apart
 };
 
 std::vector<Run> OpenRuns(const Work& work) {
@@ -55,9 +52,6 @@ std::vector<Run> OpenRuns(const Work& work) {
     if (way.Magnitude() > 0.99 * run.length) run.way = way.Normalized();
     runs.push_back(run);
   }
-  constexpr double kSame = 1e-3;  // of a length
-  const double longest = runs.empty() ? 0 : std::ranges::max(runs, {}, &Run::length).length;
-  for (Run& run : runs) run.size = std::lround(std::log(run.length / longest) / kSame);
   return runs;
 }
 
@@ -74,14 +68,10 @@ class Leaders {
     _leaders.resize(_runsAt.size());
   }
 
-  // Two of four edges that lie in the mirror of the other two. A long one may lead with another partner at each of its
-  // ends: corners at short ones choose before it, in whatever order the body has them.
+  // Two of four edges that lie in the mirror of the other two.
   void ChooseMirrors() {
-    std::vector<const Run*> runs;
-    for (const Run& run : _runs) runs.push_back(&run);
-    std::ranges::stable_sort(runs, {}, &Run::size);
-    for (const Run* const run : runs)
-      for (const TopoDS_Vertex& end : run->ends) LeadInMirror(end);
+    for (const Run& run : _runs)
+      for (const TopoDS_Vertex& end : run.ends) LeadInMirror(end);
   }
 
   void ChooseUprights() {
@@ -94,13 +84,17 @@ class Leaders {
 
   // A notch among ridges, or a ridge among notches.
   void ChooseOddOnes() {
-    for (const size_t i : FindOddOnes()) {
-      if (!IsFree(_runs[i])) continue;
-      Lead(_runs[i]);
-      for (const TopoDS_Edge& ridge : FindRidgesBefore(_work, _runs[i].edges[0])) {
-        SetRank(_runs[i], 1);
-        const auto isOf = [&](const Run& run) { return Has(run, ridge); };
-        if (const auto run = std::ranges::find_if(_runs, isOf); run != _runs.end()) _before.insert(&*run);
+    for (const std::vector<size_t>& around : _runsAt) {
+      if (around.size() < 3) continue;
+      for (const size_t i : around) {
+        const auto isSame = [&](size_t other) { return _runs[other].sign == _runs[i].sign; };
+        if (std::ranges::count_if(around, isSame) != 1 || !IsFree(_runs[i])) continue;
+        Lead(_runs[i]);
+        for (const TopoDS_Edge& ridge : FindRidgesBefore(_work, _runs[i].edges[0])) {
+          SetRank(_runs[i], 1);
+          const auto isOf = [&](const Run& run) { return Has(run, ridge); };
+          if (const auto run = std::ranges::find_if(_runs, isOf); run != _runs.end()) _before.insert(&*run);
+        }
       }
     }
   }
@@ -142,24 +136,6 @@ class Leaders {
   }
   bool IsFree(const Run& run) const {
     return std::ranges::none_of(run.ends, [&](const TopoDS_Vertex& end) { return LeaderAt(end); });
-  }
-
-  // Where two of them meet, only one can lead. That hangs on their form, not on how the part lies: straight ones come
-  // first, as others end well on the plain strip along them, and of these the longest.
-  std::vector<size_t> FindOddOnes() const {
-    std::vector<size_t> odd;
-    for (const std::vector<size_t>& around : _runsAt) {
-      if (around.size() < 3) continue;
-      for (const size_t i : around) {
-        const auto isSame = [&](size_t other) { return _runs[other].sign == _runs[i].sign; };
-        if (std::ranges::count_if(around, isSame) == 1) odd.push_back(i);
-      }
-    }
-    std::ranges::stable_sort(odd, {}, [&](size_t i) {
-      const bool isStraight = _runs[i].way.Magnitude() > 0;
-      return std::pair(!isStraight, -_runs[i].size);
-    });
-    return odd;
   }
 
   // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
