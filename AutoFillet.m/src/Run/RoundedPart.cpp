@@ -1,9 +1,12 @@
 #include "Run/RoundedPart.h"
 
 #include <algorithm>
+#include <array>
+#include <cstdlib>
 #include <utility>
 
 #include "Geometry/Factory.h"
+#include "Run/FineOutlines.h"
 #include "Run/LostPieces.h"
 #include "Topology/Objects.h"
 
@@ -57,19 +60,54 @@ void RoundedPart::Add(const Rounding& iNext, const Origins& iOrigins) {
   _made->journal.Tass();
 }
 
-int RoundedPart::CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdges) {
+bool RoundedPart::Round(const std::vector<SharpEdge>& iEdges, int& oCount) {
   std::vector<SharpEdge> now;
   Origins origins;
   for (const SharpEdge& one : iEdges)
     for (const SharpEdge& image : GetSharpImages(one))
       if (origins.emplace(image.edge, one.edge).second) now.push_back(image);
-  const int count = int(now.size());
-  if (now.empty()) return count;
+  oCount = int(now.size());
+  if (now.empty()) return true;
   const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), now, _configuration);
-  if (!next->body || !IsDamaged(GetBody(), next->body, now)) return Add(*next, origins), count;
+  if (!next->body || !IsDamaged(GetBody(), next->body, now)) return Add(*next, origins), true;
   next->body->GetFactory()->Remove(next->body, 1);
-  for (const SharpEdge& one : now) Explain(origins[one.edge], kTakesFaces);
+  return false;
+}
+
+int RoundedPart::CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdges) {
+  int count;
+  if (!Round(iEdges, count)) RoundByHalves(iEdges);
   return count;
+}
+
+/// What hangs together stays so as long as there are others.
+static std::array<std::vector<SharpEdge>, 2> Halve(const std::vector<SharpEdge>& iEdges) {
+  std::vector<SharpEdge> all;
+  const auto offMiddle = [&](size_t place) { return std::abs(2 * long(place) - long(iEdges.size())); };
+  size_t middle = 0;
+  for (const std::vector<size_t>& group : FindConnected(iEdges)) {
+    if (offMiddle(all.size()) < offMiddle(middle)) middle = all.size();
+    for (const size_t i : group) all.push_back(iEdges[i]);
+  }
+  if (middle == 0) middle = all.size() / 2;
+  return {{{all.begin(), all.begin() + long(middle)}, {all.begin() + long(middle), all.end()}}};
+}
+
+void RoundedPart::RoundByHalves(const std::vector<SharpEdge>& iEdges) {
+  constexpr size_t kMost = 4;  // times the edges may be tried that there are: to find one culprit takes three
+  std::vector<std::vector<SharpEdge>> spoiling{iEdges};
+  for (size_t i = 0, tried = 0; i < spoiling.size(); i++) {
+    const std::vector<SharpEdge> all = spoiling[i];
+    if (all.size() == 1 || tried > kMost * iEdges.size()) {
+      for (const SharpEdge& one : all) Explain(one.edge, kTakesFaces);
+      continue;
+    }
+    for (const std::vector<SharpEdge>& half : Halve(all)) {
+      int count;
+      if (!Round(half, count)) spoiling.push_back(half);
+      tried += half.size();
+    }
+  }
 }
 
 std::unique_ptr<Rounding> RoundedPart::Release(const std::vector<SharpEdge>& iEdges) {

@@ -19,6 +19,8 @@ class RoundedPart {
   /// Rounds edges by the kernel's fillet, as far as they are still sharp. All at once: on thin walls each needs the one
   /// across. They stay sharp where that would take other faces away. The answer is how many there were.
   int CallFilletOnUnfilletedParts(const std::vector<SharpEdge>& iEdges);
+  /// Those that spoil the part if all of them are rounded at once: the few that do so stay sharp.
+  void RoundByHalves(const std::vector<SharpEdge>& iEdges);
   void Add(const Rounding& iNext, const Origins& iOrigins);  // made of the part as it is now
   void SetApart() { _isApart = true; }                       // Rounding::isApart
   void Explain(QOREdge* iEdge, const std::string& iReason) { _reasons.emplace(iEdge, iReason); }  // if it stays sharp
@@ -29,6 +31,7 @@ class RoundedPart {
  private:
   struct Made;
   QORBody* GetBody() const;
+  bool Round(const std::vector<SharpEdge>& iEdges, int& oCount);  // false, and nothing done: it would spoil the part
   /// What an edge is now, where it is sharp.
   std::vector<SharpEdge> GetSharpImages(const SharpEdge& iEdge) const;
 

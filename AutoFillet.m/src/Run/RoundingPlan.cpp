@@ -44,7 +44,8 @@ class Plan {
 };
 
 /// Where faces have gone with the fillets, those beside them are to blame: without these few the others are as good as
-/// they were. With them in place, most of the few find their way, too.
+/// they were. With them in place, most of the few find their way, too. Where nobody knows what is to blame, it is found
+/// by halves.
 std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
   const Edges all = iEdges;
   Edges guilty;
@@ -65,7 +66,7 @@ std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
     std::ranges::copy_if(iEdges, std::back_inserter(guilty), isBeside);
     if (std::erase_if(iEdges, isBeside) > 0 && !iEdges.empty()) continue;
     RoundedPart part(_body, _configuration);
-    for (const SharpEdge& one : all) part.Explain(one.edge, RoundedPart::kTakesFaces);
+    part.RoundByHalves(all);
     return part.Release(all);
   }
 }
