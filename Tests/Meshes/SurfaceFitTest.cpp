@@ -134,5 +134,7 @@ TEST(SurfaceFit, ABorderThatCrossesItselfIsRefusedFirst) {
   const auto [crossing, timeOfRefusal] = fit({50, 58, std::sin(25.) * std::cos(29.)});
   EXPECT_LE(good, 1) << "a face";
   EXPECT_GT(crossing, 1) << "none";
+#ifndef __SANITIZE_ADDRESS__  // which slows the search for crossings more than the fit
   EXPECT_LT(timeOfRefusal, timeOfFit * 2 / 3) << "processor time: with a surface for each layout it was four fifths";
+#endif
 }
