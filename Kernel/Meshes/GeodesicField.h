@@ -1,4 +1,5 @@
 #pragma once
+#include <map>
 #include <vector>
 
 #include "Base/Export.h"
@@ -19,6 +20,9 @@ class QORExport QORGeodesicField {
     std::vector<int> corners;     // three a triangle
     std::vector<double> lengths;  // by side; may be longer than the chords, where the sides stand for arcs
     std::vector<int> stops;       // vertices round which no way turns, though the mesh is open there
+    /// Sides along the guide that stand for arcs of it: how far the middle of the arc reaches into their triangle, less
+    /// than 0 where it lies beyond the side. Ways begin square to the arc.
+    std::map<int, double> bows;
 
     /// The same side in the other triangle, −1 at a border.
     std::vector<int> FindTwins() const;
@@ -36,6 +40,7 @@ class QORExport QORGeodesicField {
     int corner = -1;        // vertex round which the way comes last
     bool parallel = false;  // one of many side by side; else from the point
     double x = 0, y = 0, start = 0;
+    bool converges = false;  // towards the point, where ways from a hollow arc of the guide meet
     /// As long as ways come from there: the distance of another place in the plane, and its direction of growth.
     double Continue(double iX, double iY, double& oAlongX, double& oAlongY) const;
   };
@@ -51,9 +56,6 @@ class QORExport QORGeodesicField {
   double GetLengthOfGuide() const { return _lengthOfGuide; }
   bool IsGuideClosed() const { return _closed; }
   double GetDistance(int iVertex) const { return _vertices[iVertex].distance; }
-  Way GetWayOfVertex(int iVertex) const;  // without the plane
-  /// Of the triangles left or right of the guide, along it; −1 where there is none.
-  const std::vector<int>& GetSides(Origin iOrigin) const { return iOrigin == Left ? _left : _right; }
   /// At a place in the plane of a triangle.
   Way GetWay(int iTriangle, double iX, double iY) const;
   /// At a share of a side, seen from its triangle.
@@ -73,7 +75,9 @@ class QORExport QORGeodesicField {
     double footFrom, footTo;
     Origin origin;
     int corner;
+    bool converges = false;  // they run towards the point
     double At(double iPlace) const;
+    double EntryTo(double iX, double iY) const;  // where the way to a place above the side crosses it
   };
   struct Vertex {
     double distance = Endless, foot = 0;
@@ -88,7 +92,7 @@ class QORExport QORGeodesicField {
   struct Spreading;
 
   Mesh _mesh;
-  std::vector<int> _twins, _left, _right;
+  std::vector<int> _twins;
   std::vector<Apex> _apexes;  // of the third corner, by side
   std::vector<Vertex> _vertices;
   std::vector<Window> _windows;

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <functional>
 #include <map>
@@ -129,6 +130,35 @@ TEST(GeodesicField, FromAClosedGuideInwardsAndOutwards) {
   EXPECT_NEAR(field.GetDistance(sheet.At(5, 7)), 2, 1e-9);
   EXPECT_NEAR(field.GetDistance(sheet.At(0, 0)), std::sqrt(18), 1e-9);
   EXPECT_NEAR(field.GetDistance(sheet.At(12, 5)), 3, 1e-9);
+}
+
+TEST(GeodesicField, ASideOfTheGuideMayStandForAnArc) {
+  // From (6, 6) to (7, 6) over (6.5, 6.05).
+  Sheet sheet(13, 12, Flat);
+  constexpr double kBow = 0.05, kRadius = (0.25 + kBow * kBow) / (2 * kBow), kCentre = 6 + kBow - kRadius;
+  const std::vector<int> guide = sheet.Row(6, 6, 7), &corners = sheet.mesh.corners;
+  const auto cornersOf = [&](int triangle) {
+    return std::array{corners[3 * triangle], corners[3 * triangle + 1], corners[3 * triangle + 2]};
+  };
+  for (int t = 0; t < int(corners.size()) / 3; t++)
+    for (int k = 0; k < 3; k++) {
+      const int from = cornersOf(t)[k], to = cornersOf(t)[(k + 1) % 3];
+      if (from == guide[0] && to == guide[1]) sheet.mesh.bows[3 * t + k] = kBow;
+      if (from == guide[1] && to == guide[0]) sheet.mesh.bows[3 * t + k] = -kBow;
+    }
+  const QORGeodesicField field(sheet.mesh, guide, 100);
+  for (int t = 0; t < int(corners.size()) / 3; t++) {
+    const double weights[3] = {.3, .3, .4};
+    QORMathPoint middle;
+    for (int k = 0; k < 3; k++) middle = middle + (sheet.points[cornersOf(t)[k]] - QORMathPoint()) * weights[k];
+    const double aside = std::abs(middle.GetX() - 6.5), up = middle.GetY() - kCentre;
+    const bool isBesideArc = up > 0 && aside / up < 0.5 / (6 - kCentre);
+    const double distance =
+        isBesideArc ? std::abs(std::hypot(aside, up) - kRadius) : std::hypot(aside - 0.5, middle.GetY() - 6);
+    double x, y;
+    field.GetPlace(t, weights, x, y);
+    EXPECT_NEAR(field.GetWay(t, x, y).distance, distance, 1e-9) << middle.GetX() << " " << middle.GetY();
+  }
 }
 
 TEST(GeodesicField, AGuideMustRunAlongSides) {

@@ -1,5 +1,7 @@
 #include "Operators/ParallelRow.h"
 
+#include <tuple>
+
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -236,6 +238,28 @@ TEST(ParallelRow, EndsAtBordersAndSquareToAGuideThatStopsInside) {
   QORBody* const line = maker.Run(leaning, bottom, {20})[0];
   ASSERT_TRUE(line);
   EXPECT_NEAR(Measures::Length(line), 100 - 20 / std::sqrt(3) + 20 * QORPI / 6, 1e-4);
+}
+
+TEST(ParallelRow, LinesOfABentGuideEndSquareToIt) {
+  // Half round a cone that narrows by 4 on its way of 20.
+  for (const double size : {0.1, 1., 25.4}) {
+    SCOPED_TRACE(size);
+    Row maker;
+    QORBody* const cone = Shapes::Cone(&maker.factory, 10 * size, 6 * size, 20 * size);
+    QORBody* const half = Shapes::Copy(&maker.factory, Shapes::FaceAt(cone, {0, 8 * size, 10 * size}));
+    const double slope = 4 / std::hypot(4, 20);
+    for (const auto& [radius, height, grows] : {std::tuple(10., 0., -slope), {6., 20., slope}}) {
+      QORBody* const rim = Shapes::WireOf(half, {{0, radius * size, height * size}});
+      const std::vector<QORBody*> lines = maker.Run(half, rim, {3 * size, 12 * size, -3 * size, -12 * size});
+      ASSERT_NE(!lines[0], !lines[2]);
+      for (const int i : {0, 1}) {
+        QORBody* const line = lines[0] ? lines[i] : lines[i + 2];
+        ASSERT_TRUE(line);
+        EXPECT_NEAR(Measures::Length(line) / size, QORPI * (radius + grows * (i ? 12 : 3)), 1e-5);
+        EXPECT_EQ(line->GetDomain(1)->GetNbCells(), 1);
+      }
+    }
+  }
 }
 
 TEST(ParallelRow, AHoleCutsALineInTwo) {

@@ -27,14 +27,15 @@ namespace {
 constexpr double kAngle = 0.15;          // largest turn between sides along an edge
 constexpr double kSharp = 1.5 * kAngle;  // what turns more is no smooth edge cut into sides
 
-// The sag of edges counts in full in every distance, that inside faces hardly: sides are as long as their arcs. All of it
-// grows with the part, so that a line keeps its shape in every size.
+// The sag of edges counts in full in every distance, that inside faces hardly: sides are as long as their arcs. All of
+// it grows with the part, so that a line keeps its shape in every size.
 QORShapeMeshLimits LimitsFor(const TopoDS_Shape& iSkin, double iLeastSize) {
   Bnd_Box box;
   BRepBndLib::Add(iSkin, box, false);
   const double size = std::max(iLeastSize, std::sqrt(box.SquareExtent()));
   QORShapeMeshLimits limits{1e-4 * size, size / 60, kAngle};
-  limits.sagOnEdges = 1e-5 * size;
+  limits.sagOnEdges = 5e-5 * size;
+  limits.isQuick = limits.overlooksKnots = true;
   return limits;
 }
 
@@ -65,12 +66,8 @@ GuideField::GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, doubl
   mesh.lengths = MeasureSides(mesh.corners, twins);
   FindHoles(mesh, twins);
   if (guide.front() != guide.back()) OpenAt(FindWalls(iSkin, iGuide), guide, mesh);
+  FindBows(guide, mesh);
   _field = std::make_unique<QORGeodesicField>(std::move(mesh), guide, iMost);
-  FindBows(guide);
-  for (int v = 0; v < _field->GetMesh().nbVertices; v++) {
-    const QORGeodesicField::Way way = _field->GetWayOfVertex(v);
-    _distances.push_back(way.distance - BowAt(way.foot, way.origin));
-  }
 }
 
 const TopoDS_Face& GuideField::GetFace(int iRank) const { return TopoDS::Face(_mesh.faces(iRank)); }
@@ -297,49 +294,33 @@ void GuideField::OpenAt(const Walls& iWalls, const std::vector<int>& iGuide, QOR
   }
 }
 
-void GuideField::FindBows(const std::vector<int>& iGuide) {
-  double start = 0;
-  for (size_t i = 0; i + 1 < iGuide.size(); i++) {
-    const int from = iGuide[i], to = iGuide[i + 1];
-    const int left = _field->GetSides(QORGeodesicField::Left)[i], right = _field->GetSides(QORGeodesicField::Right)[i];
-    const int side = std::max(left, right);
-    const int rank = RankUnder(side, true);
+/// Distances count from the guide itself, not from the sides of the mesh along it: so lines beside a smooth guide are
+/// smooth, and end square to it.
+void GuideField::FindBows(const std::vector<int>& iGuide, QORGeodesicField::Mesh& ioMesh) const {
+  std::set<std::pair<int, int>> along;
+  for (size_t i = 0; i + 1 < iGuide.size(); i++) along.insert(std::minmax(iGuide[i], iGuide[i + 1]));
+  for (int side = 0; side < int(ioMesh.corners.size()); side++) {
+    const int from = ioMesh.corners[side], to = ioMesh.corners[NextSide(side)];
+    if (!along.count(std::minmax(from, to))) continue;
+    const QORShapeMesh::Triangle& triangle = _mesh.triangles[side / 3];
     const gp_XYZ &a = _mesh.vertices[from].point, &b = _mesh.vertices[to].point;
-    const gp_Vec middle((a + b) / 2, PointBetween(rank, from, to, .5));
-    auto reach = [&](int in) {  // into the triangle of that side, square to the side
-      if (in < 0) return 0.0;
-      const gp_Vec along(a, b), across(a, _mesh.vertices[_mesh.triangles[in / 3].corners[(in + 2) % 3]].point);
-      const gp_Vec square = across - along * (across * along / along.SquareMagnitude());
-      return square.Magnitude() > 0 ? middle * square.Normalized() : 0.0;
-    };
-    const double length = _field->GetMesh().lengths[side];
-    _bows.push_back({start, length, reach(left), reach(right)});
-    start += length;
+    const gp_Vec chord(a, b), across(a, _mesh.vertices[triangle.corners[(side + 2) % 3]].point);
+    // Within the face: a bow away from it makes the side longer, and turns no way.
+    const GeomAdaptor_Surface surface(BRep_Tool::Surface(GetFace(triangle.face)));
+    gp_Vec normal;
+    for (const gp_XY& uv : {triangle.uv[side % 3], triangle.uv[NextSide(side) % 3]}) {
+      gp_Pnt point;
+      gp_Vec u, v;
+      surface.D1(uv.X(), uv.Y(), point, u, v);
+      if (const gp_Vec square = u ^ v; square.Magnitude() > QORNoDirection) normal += square.Normalized();
+    }
+    if (normal.Magnitude() < 1) normal = chord ^ across;
+    gp_Vec inward = normal ^ chord;
+    if (inward.Magnitude() < QORNoDirection) continue;
+    if (inward * across < 0) inward.Reverse();
+    const gp_Vec middle((a + b) / 2, PointBetween(RankBetween(side / 3, from, to), from, to, .5));
+    ioMesh.bows[side] = middle * inward.Normalized();
   }
-}
-
-/// The guide bends evenly between two vertices of the mesh.
-double GuideField::BowAt(double iFoot, QORGeodesicField::Origin iOrigin) const {
-  if (iOrigin != QORGeodesicField::Left && iOrigin != QORGeodesicField::Right) return 0;
-  const auto next =
-      std::upper_bound(_bows.begin(), _bows.end(), iFoot, [](double foot, const Bow& bow) { return foot < bow.start; });
-  const Bow& bow = *std::prev(next == _bows.begin() ? next + 1 : next);
-  const double share = std::clamp((iFoot - bow.start) / bow.length, 0.0, 1.0);
-  return (iOrigin == QORGeodesicField::Left ? bow.left : bow.right) * 4 * share * (1 - share);
-}
-
-QORGeodesicField::Way GuideField::GetWay(int iTriangle, const gp_XY& iPlace) const {
-  QORGeodesicField::Way way = _field->GetWay(iTriangle, iPlace.X(), iPlace.Y());
-  const double bow = BowAt(way.foot, way.origin);
-  way.distance -= bow, way.start -= bow;
-  return way;
-}
-
-QORGeodesicField::Way GuideField::GetWayOnSide(int iSide, double iShare) const {
-  QORGeodesicField::Way way = _field->GetWayOnSide(iSide, iShare);
-  const double bow = BowAt(way.foot, way.origin);
-  way.distance -= bow, way.start -= bow;
-  return way;
 }
 
 /// A curve that bends evenly leaves its chord at either end by half the angle that it turns.
@@ -442,11 +423,11 @@ gp_Vec GuideField::DirectionIn(int iTriangle, const gp_XY& iDirection) const {
   return x * iDirection.X() + y * iDirection.Y();
 }
 
-int GuideField::RankUnder(int iSide, bool iInsideFacesToo) const {
+int GuideField::RankUnder(int iSide) const {
   const auto& corners = _mesh.triangles[iSide / 3].corners;
   const int from = corners[iSide % 3], to = corners[NextSide(iSide) % 3];
   const int twin = _field->GetTwin(iSide);
-  if (!iInsideFacesToo && twin >= 0 && FaceOf(twin / 3) == FaceOf(iSide / 3)) return 0;
+  if (twin >= 0 && FaceOf(twin / 3) == FaceOf(iSide / 3)) return 0;
   return RankBetween(iSide / 3, from, to);
 }
 

@@ -22,11 +22,9 @@ class GuideField {
   GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, double iMost, double iLeastSize);
 
   const QORGeodesicField& GetField() const { return *_field; }
-  /// From the guide itself, not from the sides of the mesh along it: so the lines at one distance from a smooth guide
-  /// are smooth.
-  double GetDistance(int iVertex) const { return _distances[iVertex]; }
-  QORGeodesicField::Way GetWay(int iTriangle, const gp_XY& iPlace) const;
-  QORGeodesicField::Way GetWayOnSide(int iSide, double iShare) const;
+  QORGeodesicField::Way GetWay(int iTriangle, const gp_XY& iPlace) const {
+    return _field->GetWay(iTriangle, iPlace.X(), iPlace.Y());
+  }
   /// By about as much distances on the mesh waver: the larger it is, the more.
   double GetWaver() const { return _waver; }
   int GetNbTriangles() const { return int(_mesh.triangles.size()); }
@@ -55,13 +53,7 @@ class GuideField {
   std::set<int> _sharp;
   std::set<int> _atHoles;                 // edges, by rank
   std::vector<std::vector<int>> _chains;  // mesh vertices along each edge, by rank
-  struct Bow {
-    double start, length;  // of a side along the guide
-    double left, right;    // how far the middle of the guide reaches beyond it on the faces there
-  };
-  std::vector<Bow> _bows;
-  std::vector<double> _distances;
-  double _near = 0;  // a foot farther from its triangle is none
+  double _near = 0;                       // a foot farther from its triangle is none
   double _waver = 0;
 
   void OrientFaces();
@@ -74,10 +66,9 @@ class GuideField {
   };
   Walls FindWalls(const TopoDS_Shape& iSkin, const QORShapes& iGuide) const;
   void OpenAt(const Walls& iWalls, const std::vector<int>& iGuide, QORGeodesicField::Mesh& ioMesh) const;
-  void FindBows(const std::vector<int>& iGuide);
-  double BowAt(double iFoot, QORGeodesicField::Origin iOrigin) const;
+  void FindBows(const std::vector<int>& iGuide, QORGeodesicField::Mesh& ioMesh) const;
   std::vector<double> MeasureSides(const std::vector<int>& iCorners, const std::vector<int>& iTwins) const;
-  int RankUnder(int iSide, bool iInsideFacesToo = false) const;
+  int RankUnder(int iSide) const;
   int RankBetween(int iTriangle, int iFrom, int iTo) const;  // of its corners, both on one edge
   double ParameterOf(int iVertex, const TopoDS_Edge& iEdge, bool iAtStart) const;
   gp_Pnt PointBetween(int iRank, int iFrom, int iTo, double iShare) const;
