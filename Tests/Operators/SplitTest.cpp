@@ -343,6 +343,20 @@ TEST(Split, SkinsAndWiresBesideASolidGoWithTheirHalf) {
   }
 }
 
+// A wire that lies on the part that two boxes share cuts nothing there: it stays beside three solids.
+TEST(Split, WhatTwoSolidsShareIsOneUnderAWire) {
+  OneRun run;
+  QORListPtrQORBody bodies;
+  bodies.Append(Shapes::Box(&run.factory, 10, 10, 10));
+  bodies.Append(Shapes::Box(&run.factory, 10, 10, 10, {5, 0, 0}));
+  bodies.Append(Shapes::Polyline(&run.factory, {{6, 5, 10}, {9, 5, 10}}));
+  QORBody* const merged = run.Result(QORCreateGMMultiBodyMergerOpe(&run.factory, run.data, bodies));
+  QORListPtrQORCell solids;
+  merged->GetCells(3, solids);
+  EXPECT_EQ(solids.Size(), 3);
+  EXPECT_NEAR(Measures::Volume(merged), 1500, 1e-6);
+}
+
 // Two boxes that run into each other become three solids. The middle one has no face of its own.
 TEST(Split, ASolidBetweenSharedWallsIsCutWithTheOthers) {
   OneRun run;

@@ -165,7 +165,10 @@ QORShapes Engine::GetSolids(int iBody) const {
   for (TopTools_DataMapOfShapeShape::Iterator pair(_trial->stripped); pair.More(); pair.Next())
     strip.Replace(pair.Key().Oriented(TopAbs_FORWARD), pair.Value().Oriented(TopAbs_FORWARD));
   for (const TopoDS_Shape& solid : CellsOf(_bodies[iBody], TopAbs_SOLID))
-    for (const TopoDS_Shape& image : _trial->RawImages(solid)) solids.push_back(BorderOf(strip.Apply(image)));
+    for (const TopoDS_Shape& image : _trial->RawImages(solid)) {
+      if (!_trial->solids.IsBound(image)) _trial->solids.Bind(image, BorderOf(strip.Apply(image)));
+      solids.push_back(_trial->solids(image));
+    }
   return solids;
 }
 

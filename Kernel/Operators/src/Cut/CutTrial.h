@@ -38,9 +38,10 @@ struct Engine::Trial {
   mutable LocalBuilder builder;            // answers questions by filling a member
   std::vector<std::vector<Piece>> pieces;  // by body
   std::vector<Place> places;
-  TopTools_IndexedMapOfShape ranks;       // of the places, from 1
-  TopTools_DataMapOfShapeShape stripped;  // raw piece → piece without edges that bound nothing
-  TopTools_MapOfShape far;                // cells that can't meet another body: no piece of work
+  TopTools_IndexedMapOfShape ranks;             // of the places, from 1
+  TopTools_DataMapOfShapeShape stripped;        // raw piece → piece without edges that bound nothing
+  mutable TopTools_DataMapOfShapeShape solids;  // raw solid → one for all bodies that share it, once asked for
+  TopTools_MapOfShape far;                      // cells that can't meet another body: no piece of work
   int flaws = 0;
   Slits slits;
   TopTools_MapOfShape borders;  // edges that bound a face somewhere; only for slits at borders
