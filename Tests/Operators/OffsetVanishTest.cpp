@@ -843,3 +843,21 @@ TEST(Thickening, SkinsThatCrossBoundNoLayer) {
   EXPECT_NEAR(Measures::Volume(layer), 8000 - 1000, 1e-6);
   EXPECT_FALSE(LayerBetween(&factory, larger, Shapes::Box(&factory, 10, 10, 30, {5, 5, 0})));
 }
+
+// A ridge that ends above the wall of a pocket: where both have grown, their border crosses the old one in the plane on
+// which the layer ends.
+TEST(Thickening, LayersOfRidgesBesidePocketsAreCutOut) {
+  QORGeoFactory factory;
+  const auto block = [&](double grown) {
+    const double side = 20 + 2 * grown;
+    QORBody* const plate = Shapes::Box(&factory, side, side, 10 + grown, {-grown, -grown, -grown});
+    QORBody* const pocket = Shapes::Box(&factory, 6 - 2 * grown, 10 - 2 * grown, 10, {10 + grown, 5 + grown, 6 + grown});
+    QORBody* const ridge = Shapes::Box(&factory, 6 + 2 * grown, 4 + 2 * grown, 3 + grown, {4 - grown, 8 - grown, 10});
+    return Shapes::Combined(&factory, 1, Shapes::Combined(&factory, 3, plate, pocket), ridge);
+  };
+  const double plate = 22 * 22 * 11 - 20 * 20 * 10, pocket = 6 * 10 * 4 - 4 * 8 * 3, ridge = 8 * 6 * 4 - 6 * 4 * 3;
+  QORBody* const layer = LayerBetween(&factory, block(1), block(0));
+  ASSERT_TRUE(layer);
+  EXPECT_NEAR(Measures::Volume(layer), plate + pocket + ridge, 1e-6);
+  EXPECT_TRUE(Measures::IsValid(layer));
+}

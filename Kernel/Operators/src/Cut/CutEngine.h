@@ -4,6 +4,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <optional>
 #include <set>
 
 #include "Maths/Tolerance.h"
@@ -49,6 +50,9 @@ class Engine {
   void CutWith(const MakeFiller& iMakeFiller) { _makeFiller = iMakeFiller; }
   /// Lost section curves are found down to the resolution, not only those longer than 0.02.
   void FindShortSections() { _withShort = true; }
+  /// Only these faces come near to another body. Boxes tell that else: they meet nearly all over where one body lies on
+  /// the other like a layer.
+  void LookOnlyAt(const QORShapes& iFaces) { _near = iFaces; }
   /// Section edges that end inside a face stay in it, with the face on both sides: none, those where the border of
   /// another face ends, or all.
   enum Slits { NoSlits, AtBorders, AllSlits };
@@ -100,6 +104,7 @@ class Engine {
   Volumes _volumes;
   double _resolution, _tolerance = 0;
   MakeFiller _makeFiller;
+  std::optional<QORShapes> _near;
   Slits _slits = NoSlits;
   bool _whole = false, _once = false, _quick = false, _withShort = false;
   std::shared_ptr<const Trial> _trial, _worse;

@@ -35,6 +35,9 @@ std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& i
 std::vector<Clash> FindContacts(const QORShapes& iSheets, double iTolerance,
                                 const Message_ProgressRange& iProgress = Message_ProgressRange());
 
+/// Faces that may come this near to one of another sheet.
+QORShapes FindNear(const QORShapes& iSheets, double iTolerance);
+
 /// Cells that break the rules of their own: loops that cross or do not close, curves off their surfaces.
 QORShapes FindInvalid(const TopoDS_Shape& iShape);
 

@@ -24,6 +24,7 @@
 #include <tuple>
 
 #include "Cut/CutEngine.h"
+#include "Cut/ShapeCheck.h"
 #include "Cut/SolidCopy.h"
 #include "Geometry/OcctBoxes.h"
 #include "Ground/CutSoundness.h"
@@ -364,6 +365,16 @@ QORShapeOutcome CombineNearby(BOPAlgo_Operation iType, const TopoDS_Shape& iFirs
   engine.CutWith(iMakeFiller);
   if (engine.Run())
     if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine, false)) return *outcome;
+  return {{}, {}, {{{iFirst, iSecond}, "These bodies cannot be combined"}}};
+}
+
+QORShapeOutcome CombineLayers(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
+                              double iResolution, const Engine::MakeFiller& iMakeFiller) {
+  Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution);
+  engine.LookOnlyAt(FindNear({iFirst, iSecond}, iResolution));
+  engine.CutWith(iMakeFiller);
+  if (engine.Run())
+    if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine)) return *outcome;
   return {{}, {}, {{{iFirst, iSecond}, "These bodies cannot be combined"}}};
 }
 

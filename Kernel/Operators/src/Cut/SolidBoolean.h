@@ -23,6 +23,11 @@ QORShapeOutcome CombineUnchecked(BOPAlgo_Operation iType, const TopoDS_Shape& iF
 QORShapeOutcome CombineNearby(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
                               double iResolution, const Engine::MakeFiller& iMakeFiller);
 
+/// The same for solids that lie close to each other all over, as a layer does on its base: only faces that a closer look
+/// finds near to each other are cut.
+QORShapeOutcome CombineLayers(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
+                              double iResolution, const Engine::MakeFiller& iMakeFiller);
+
 /// What of a solid lies within others, and what outside, by one look at all of them. Null shapes where that does not
 /// tell: OCCT's own way, which `Combine` takes then, would look at all faces of a large part for seconds, and any
 /// second trial takes as long as the first.

@@ -32,6 +32,7 @@
 #include "Ground/EdgeLeaf.h"
 #include "Ground/ShapeGroups.h"
 #include "Maths/Tolerance.h"
+#include "Offset/Near/NearPairs.h"
 #include "Topology/Journal.h"
 #include "Topology/RoughMass.h"
 
@@ -281,7 +282,9 @@ QORShapeOutcome Carve(const TopoDS_Shape& iLarger, const TopoDS_Shape& iSmaller,
   QORShapeOutcome layer{iLarger, {}, {}};
   auto takeOut = [&](const TopoDS_Shape& solid) {
     if (layer.shape.IsNull()) return;
-    QORShapeOutcome less = cutting::Combine(BOPAlgo_CUT, layer.shape, solid, QORResolution);
+    QORShapeOutcome less = cutting::CombineLayers(BOPAlgo_CUT, layer.shape, solid, QORResolution,
+                                                  [] { return std::make_unique<NearFiller>(); });
+    if (!less.faults.empty()) less = cutting::Combine(BOPAlgo_CUT, layer.shape, solid, QORResolution);
     layer = {less.shape, QORChained(layer.history, less.history), less.faults};
   };
   for (const Column& column : iColumns) {

@@ -381,11 +381,11 @@ class Closing {
     }
     return solids;
   }
-  /// What lies between one of the solids and its offset. Work counts when it fails. Once the solid is there little is
-  /// missing: whatever its faces have taken before, as much as for a road is left to cut the layer out.
-  QORShapeOutcome GetLayer(size_t iSolid, const QORShapeOutcome& iMoved, Call& ioCall) const {
-    constexpr double kMostOfLayer = 1.5 * kMostOfRoad;
-    const double before = std::max(ioCall.moves, kMostOfLayer);
+  /// What lies between one of the solids and its offset. Work counts when it fails. What the solid has taken is no
+  /// longer left for that, but little is missing then: most layers are cut out in a second.
+  QORShapeOutcome GetLayer(size_t iSolid, const Tried& iMoved, Call& ioCall) const {
+    constexpr double kLeastOfLayer = 2;
+    const double before = std::max(ioCall.work - iMoved.work, kLeastOfLayer);
     double left = before;
     const QORShapeOutcome layer =
         LayerFrom(*_skin, iMoved, {_outward, _capWays[iSolid]}, _isSkinFirst, left, ioCall.poll);
