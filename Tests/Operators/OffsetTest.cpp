@@ -1271,6 +1271,20 @@ TEST(Offset, ConesWithFreeBordersKeepTheirWidth) {
   }
 }
 
+// A frustum whose wall was cut across at a height of 1. Grown by 1 the cut lies at 1.6, where the wall has a radius of
+// 6.05; it ends at -1 with 8, and at 5 with 3.5.
+TEST(Offset, PiecesOfAConeStayAboveEachOther) {
+  OneRun run;
+  QORBody* const level = Shapes::Plate(&run.factory, {-10, -10, 1}, {20, 0, 0}, {0, 20, 0});
+  QORBody* const cut =
+      run.Result(QORCreateTopDisconnect(&run.factory, run.data, Shapes::Cone(&run.factory, 6, 3, 4), level));
+  QORBody* const grown = run.Result(new QORThickPlus(run.data, cut, -1));
+  for (const double side : {-1, 1}) {  // the wall has two halves
+    EXPECT_NEAR(Measures::Area(Shapes::FaceAt(grown, {0, side * 7.25, 0})), pi / 2 * (8 + 6.05) * 3.25, 1e-6);
+    EXPECT_NEAR(Measures::Area(Shapes::FaceAt(grown, {0, side * 4.25, 4})), pi / 2 * (6.05 + 3.5) * 4.25, 1e-6);
+  }
+}
+
 // The hole of a tube cannot follow and may not be dropped: the rest can do without it.
 TEST(Offset, PartialResultsLeaveOutWhatFails) {
   QORGeoFactory factory;

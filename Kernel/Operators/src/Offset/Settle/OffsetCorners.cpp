@@ -17,6 +17,7 @@ namespace {
 // Where a hole closes at the foot of its countersink, the halves of that cone go on to their tip. So do the cones of
 // rounded corners, between walls that touch them.
 std::optional<gp_Pnt> FindTip(const Model& iModel, int iVertex, const std::set<int>& iFaces) {
+  constexpr double kOneDirection = 1e-3;
   std::optional<gp_Pnt> tip;
   if (iFaces.size() < 2) return tip;
   for (const int face : iFaces) {
@@ -33,14 +34,19 @@ std::optional<gp_Pnt> FindTip(const Model& iModel, int iVertex, const std::set<i
       if (std::abs(on.Lack(*tip, foot, normal)) > 1e-6) return {};
       continue;
     }
-    // On a line from the tip both edges of a face have one direction.
+    // On a line from the tip both edges of a face have one direction. Where pieces of one cone meet along other lines,
+    // their corners stay between them.
     double around[2];
     for (const int step : {0, -1}) {
       const Edge& edge = iModel.edges[iModel.UseAt(wedge, step).edge];
       if (edge.pole || !edge.smooth || edge.faces[1] < 0) return {};
-      around[step + 1] = on.Locate(edge.guide->Value(0.5 * (edge.first + edge.last))).X();
+      const auto aroundAt = [&](double share) {
+        return on.Locate(edge.guide->Value(std::lerp(edge.first, edge.last, share))).X();
+      };
+      if (std::abs(std::remainder(aroundAt(0.75) - aroundAt(0.25), 2 * M_PI)) > kOneDirection) return {};
+      around[step + 1] = aroundAt(0.5);
     }
-    if (std::abs(around[1] - around[0]) < 1e-3) return {};
+    if (std::abs(around[1] - around[0]) < kOneDirection) return {};
   }
   return tip;
 }
