@@ -107,6 +107,10 @@ QORExport std::vector<QORFaceSlopes> QORMeasureSlopes(QORBody* iSolid, const QOR
 /// Of some faces together. Within a run each of them is measured once.
 QORExport double QORMeasureArea(const QORListPtrQORFace& iFaces);
 
+/// Whether a solid can take the place of a former one: it is sound, and its new faces can be meshed. Faults that the
+/// former one has itself may stay.
+QORExport bool QORStaysSound(QORBody* iSolid, QORBody* iFormer);
+
 // ---------------------------------------------------------------- the strip along one neutral line
 
 /// Faces and the angle that they are to have to the pulling direction.

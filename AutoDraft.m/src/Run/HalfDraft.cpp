@@ -211,7 +211,7 @@ class HalfDraft : public QORAutoDraftContext {
     const auto error = QORTry([&] { trim.Run(); });
     _budget -= budget - trim.GetBudget();
     QORBody* const trimmed = _bodies.Keep(trim.GetResult());
-    if (error || !trimmed || !trimmed->IsSound()) return;
+    if (error || !trimmed || !QORStaysSound(trimmed, _now)) return;
     _now = trimmed;
     journal.Duplicate(&_journal);
   }

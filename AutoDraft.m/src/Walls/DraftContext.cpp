@@ -178,7 +178,7 @@ std::vector<QORDraftRefusal> QORAutoDraftContext::Hang(QORListPtrQORFace iWalls,
   const auto error = QORTry([&] { hanging.Run(); });
   QORBody* const hung = _bodies.Keep(hanging.GetResult());
   // The kernel looks at what is new. That may still not go with the rest.
-  const bool isSpoilt = hung && !hung->IsSound() && _now->IsSound();
+  const bool isSpoilt = hung && !QORStaysSound(hung, _now);
   _budget -= budget - hanging.GetBudget();
   if (takesWedges) _half.forWedges = hanging.GetBudgetForWedges();
   std::vector<QORDraftRefusal> left = InSentence(hanging.GetLeft());

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "ComputedOperator.h"
+#include "Draft/DraftMeshes.h"
 #include "Draft/DraftRoads.h"
 #include "Draft/DraftStrip.h"
 #include "Draft/Read/DraftSlopes.h"
@@ -155,6 +156,11 @@ double QORMeasureArea(const QORListPtrQORFace& iFaces) {
   double area = 0;
   for (QORFace* face : iFaces) area += drafts::AreaOf(TopoDS::Face(QORShapeRun::GetOwnShape(face)));
   return area;
+}
+
+bool QORStaysSound(QORBody* iSolid, QORBody* iFormer) {
+  return (iSolid->IsSound() || !iFormer->IsSound()) &&
+         drafts::StaysMeshable(QORShapeRun::GetOwnShape(iSolid), QORShapeRun::GetOwnShape(iFormer));
 }
 
 QORDynAdvancedDraft::QORDynAdvancedDraft(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody)

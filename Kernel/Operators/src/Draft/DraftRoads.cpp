@@ -23,7 +23,6 @@
 #include "Draft/Read/DraftSlopes.h"
 #include "Ground/ShapeGroups.h"
 #include "Join/ShapeSimplify.h"
-#include "Meshes/ShapeFolds.h"
 #include "Offset/Result/OffsetJournal.h"
 #include "Topology/RoughMass.h"
 #include "Topology/Soundness.h"
@@ -39,14 +38,6 @@ std::vector<QORShapeItem> ItemsOfChanges(const Model& iModel, const offsets::Bui
     return item.first.size() == 1 && item.last.size() == 1 && item.first[0].IsSame(item.last[0]);
   });
   return items;
-}
-
-/// Whether all that is new can be meshed. A part that cannot be meshed itself may keep its faults.
-bool StaysMeshable(const TopoDS_Shape& iAfter, const TopoDS_Shape& iBefore) {
-  Bnd_Box box;
-  BRepBndLib::Add(iBefore, box);
-  const double sag = 1e-3 * std::sqrt(box.SquareExtent());
-  return CanNewBeMeshed(iAfter, iBefore, sag) || !QORCanBeMeshed(iBefore, sag);
 }
 
 /// What passes face by face may still fail as a whole.
@@ -86,7 +77,8 @@ QORShapeOutcome WithWallsJoined(const QORShapeOutcome& iOutcome, const TopoDS_Sh
     for (const TopoDS_Shape& cell : cutting::CellsOf(iOutcome.shape, type))
       if (!former.Contains(cell)) options.only.push_back(cell);
   const QORShapeOutcome simple = cutting::Simplify(iOutcome.shape, options);
-  if (!simple.history.modified || !QORIsSoundShape(simple.shape)) return iOutcome;
+  if (!simple.history.modified || !QORIsSoundShape(simple.shape) || !StaysMeshable(simple.shape, iOutcome.shape))
+    return iOutcome;
   QORShapeOutcome joined{simple.shape, QORChained(iOutcome.history, simple.history), iOutcome.faults};
   joined.history.items.clear();  // they would name such a face once for each wall
   return joined;
@@ -410,7 +402,7 @@ QORShapeOutcome Draft(const TopoDS_Shape& iSolid, const Terms& iTerms, double& i
     if (!lower.Lower(level)) continue;
     ioBudget -= cost;
     const QORShapeOutcome joined = JoinAt(level, outcome, OutcomeOf(lower, lower.GetBuilt().shape));
-    if (!joined.shape.IsNull()) outcome = joined;
+    if (!joined.shape.IsNull() && StaysMeshable(joined.shape, outcome.shape)) outcome = joined;
   }
   return outcome;
 }

@@ -220,10 +220,16 @@ class Plan {
     return true;
   }
 
-  /// What was divided for nothing is one again.
+  /// What was divided for nothing is one again. In tips where borders touch a cut may have left crumbs that nothing
+  /// joins: as long as no wall is inclined the solid becomes what it was.
   void JoinDivided() {
-    if (!_divided) return;
-    if (const QORShapeOutcome simple = WithoutCuts(_solid, _given); !simple.shape.IsNull()) Go(simple);
+    if (!std::exchange(_divided, false)) return;
+    if (!_inclines) {
+      _solid = _given, _any = false, _history = {};
+      return;
+    }
+    const QORShapeOutcome simple = WithoutCuts(_solid, _given);
+    if (!simple.shape.IsNull() && drafts::CanNewBeMeshed(simple.shape, _solid, _sag)) Go(simple);
   }
 
   bool IsSpoilt(const TopoDS_Shape& iFace, const QORShapeOutcome& iDivided) const {
