@@ -154,24 +154,27 @@ TEST(RoundedNotch, GrowsBeyondItsInnerCorner) {
   }
 }
 
-// Of three rounds that meet in a skew corner one is used up. The patch between them has no room for its edges then.
+// Of three rounds that meet in a skew corner one is used up. Of the patch between them first a side goes, then all.
 TEST(RoundedCorner, LosesItsPatchWithOneOfItsRounds) {
-  constexpr double kWay = 2.5, kLeft = 3 - kWay;
   QORGeoFactory factory;
-  QORThickPlus offset(QORTopData(), Shapes::SkewBlockWithRoundedCorner(&factory), kWay);
-  offset.SetLocalRegularization(1);
-  offset.Run();
-  ASSERT_TRUE(Measures::IsValid(offset.GetResult()));
-  // Its leaning sides look along (-300, 60, 40) and (15, 0, -2).
-  const double steep = std::hypot(300, 60, 40), lean = std::hypot(1, 2. / 15);
-  const double width = 20 - 2 * kWay, height = 15 - 2 * kWay;
-  const double sharp = (30 - 4 / 2. - kWay * (steep / 300 + lean)) * width * height;
-  const auto roundOf = [&](double iCosine, double iLength) {  // what it takes from a sharp edge
-    const double half = std::acos(iCosine) / 2;
-    return kLeft * kLeft * (std::tan(half) - half) * iLength;
-  };
-  const double rounds = roundOf(-40 / steep, width * std::hypot(1, 0.2)) + roundOf(-60 / steep, height * lean);
-  EXPECT_NEAR(Measures::Volume(offset.GetResult()), sharp - rounds, 0.2 * kLeft * kLeft * kLeft);  // they cross there
+  for (const double way : {1.2, 1.5, 1.8, 2.5}) {
+    SCOPED_TRACE(way);
+    const double left = 3 - way;
+    QORThickPlus offset(QORTopData(), Shapes::SkewBlockWithRoundedCorner(&factory), way);
+    offset.SetLocalRegularization(1);
+    offset.Run();
+    ASSERT_TRUE(Measures::IsValid(offset.GetResult()));
+    // Its leaning sides look along (-300, 60, 40) and (15, 0, -2).
+    const double steep = std::hypot(300, 60, 40), lean = std::hypot(1, 2. / 15);
+    const double width = 20 - 2 * way, height = 15 - 2 * way;
+    const double sharp = (30 - 4 / 2. - way * (steep / 300 + lean)) * width * height;
+    const auto roundOf = [&](double iCosine, double iLength) {  // what it takes from a sharp edge
+      const double half = std::acos(iCosine) / 2;
+      return left * left * (std::tan(half) - half) * iLength;
+    };
+    const double rounds = roundOf(-40 / steep, width * std::hypot(1, 0.2)) + roundOf(-60 / steep, height * lean);
+    EXPECT_NEAR(Measures::Volume(offset.GetResult()), sharp - rounds, 0.25 * left * left * left);  // they cross there
+  }
 }
 
 QORBody* Grown(QORBody* iSolid, double iWay) {

@@ -220,6 +220,26 @@ std::vector<gp_Pnt2d> Footprint(const Carrier& iOn, const Edge& iEdge, int iCoun
   return places;
 }
 
+// The patch in a corner of rounds is laid through its edges, and ends with its sides. Where the move has cut one short
+// or drawn it out, its edge takes all of that side nevertheless: beside the edge's end the patch would have a kink. Not
+// where the side has come apart.
+static void TakeWholeSide(const Model& iModel, const Face& iFace, const Edge& iEdge, std::vector<gp_Pnt2d>& ioPlaces) {
+  int parts = 0;
+  for (const Loop& loop : iFace.loops)
+    for (const Use& use : loop) {
+      const QORShapes& origins = iModel.edges[use.edge].origins;
+      parts += origins.size() == 1 && origins[0].IsSame(iEdge.origins[0]);
+    }
+  const gp_XY way = ioPlaces.back().XY() - ioPlaces.front().XY(), size = iFace.on.Size();
+  const int along = std::abs(way.X()) * size.Y() > std::abs(way.Y()) * size.X() ? 1 : 2;
+  if (parts != 1 || way.Coord(along) == 0) return;
+  const double from = ioPlaces.front().Coord(along), middle = iFace.on.Middle().Coord(along);
+  for (gp_Pnt2d& place : ioPlaces) {
+    const double share = (place.Coord(along) - from) / way.Coord(along);
+    place.SetCoord(along, middle + std::copysign(size.Coord(along), way.Coord(along)) * (share - 0.5));
+  }
+}
+
 // A smooth edge stands above its old place all along, and moved splines keep their parameters. This holds in tips of
 // patches, too, where no foot can be told. Empty where it cannot be so, as on a face that a draft has laid anew.
 std::vector<gp_Pnt2d> PrintBelow(const Model& iModel, const Face& iFace, const Edge& iEdge, int iCount) {
@@ -239,6 +259,7 @@ std::vector<gp_Pnt2d> PrintBelow(const Model& iModel, const Face& iFace, const E
     const gp_Pnt below = iFace.on.surface->Value(places.back().X(), places.back().Y());
     if (!(below.Distance(iEdge.guide->Value(foot)) <= iModel.loosest)) return {};  // a foot may be no number
   }
+  if (iFace.on.FollowsSides()) TakeWholeSide(iModel, iFace, iEdge, places);
   return places;
 }
 
