@@ -262,6 +262,24 @@ TEST(ParallelRow, LinesOfABentGuideEndSquareToIt) {
   }
 }
 
+TEST(ParallelRow, AlongAnInnerEdgeALineStaysOnOneFace) {
+  // Sectors of rings from 10 to 6, and on to 3, flat or rising from there. A line 4 from a border is the edge between.
+  constexpr double kTurn = 2;
+  for (const double size : {0.1, 1., 25.4})
+    for (const double rise : {0., 3.}) {
+      SCOPED_TRACE(::testing::Message() << size << " " << rise);
+      Row maker;
+      QORBody* const rings = Shapes::TurnedSheet(
+          &maker.factory, {{10 * size, 0, 0}, {6 * size, 0, 0}, {3 * size, 0, rise * size}}, {0, 0, 1}, kTurn);
+      const QORMathPoint onBorder(10 * size * std::cos(kTurn / 2), 10 * size * std::sin(kTurn / 2), 0);
+      const std::vector<QORBody*> lines = maker.Run(rings, Shapes::WireOf(rings, {onBorder}), {4 * size, -4 * size});
+      ASSERT_NE(!lines[0], !lines[1]);
+      QORBody* const line = lines[0] ? lines[0] : lines[1];
+      EXPECT_NEAR(Measures::Length(line) / size, 6 * kTurn, 1e-5);
+      EXPECT_EQ(line->GetDomain(1)->GetNbCells(), 1);
+    }
+}
+
 TEST(ParallelRow, AHoleCutsALineInTwo) {
   Row maker;
   QORBody* const plate = Shapes::RectangleWithHole(&maker.factory);  // 20 x 20, radius 5

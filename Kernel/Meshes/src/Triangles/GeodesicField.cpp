@@ -481,9 +481,10 @@ QORGeodesicField::Way QORGeodesicField::GetWay(int iTriangle, double iX, double 
       const Window& w = _windows[opening.window];
       if (w.parallel && w.y < kRound) continue;
       const double straight = w.EntryTo(px, py);
-      const double x = std::clamp(straight, w.from, w.to), distance = w.At(x) + Length(px - x, py);
+      const double x = std::clamp(straight, w.from, w.to), way = Length(px - x, py);
       // A straight way is preferred to one of the same length that bends at the end of its window, or at a corner.
       const bool bends = std::abs(x - straight) > kBetween * length;
+      const double distance = w.At(x) + (py < 0 && !bends ? -way : way);  // it passes a place beside the triangle first
       const double slack = kRound * (1 + distance);
       if (distance > best.distance + (bends ? -slack : slack)) continue;
       best.distance = std::min(distance, best.distance);

@@ -48,6 +48,7 @@ int NextSide(int iSide) { return iSide % 3 == 2 ? iSide - 2 : iSide + 1; }
 GuideField::GuideField(const TopoDS_Shape& iSkin, const QORShapes& iGuide, double iMost, double iLeastSize) {
   const QORShapeMeshLimits limits = LimitsFor(iSkin, iLeastSize);
   _near = 10 * limits.sag + kResolution;
+  _sagOnEdges = limits.sagOnEdges;
   _waver = std::max(2 * kResolution, 0.2 * limits.sag);
   _mesh = QORMeshShape(iSkin, limits);
   for (int face : _mesh.missing) _unmeshed.push_back(_mesh.faces(face));
@@ -389,7 +390,8 @@ std::vector<double> GuideField::MeasureSides(const std::vector<int>& iCorners, c
   return lengths;
 }
 
-gp_Pnt2d GuideField::PlaceAt(int iTriangle, const gp_XY& iPlace, const GeomAdaptor_Surface& iSurface) const {
+gp_Pnt2d GuideField::PlaceAt(int iTriangle, const gp_XY& iPlace, const GeomAdaptor_Surface& iSurface,
+                             const gp_Pnt2d* iNear) const {
   double weights[3];
   _field->GetWeights(iTriangle, iPlace.X(), iPlace.Y(), weights);
   const QORShapeMesh::Triangle& triangle = _mesh.triangles[iTriangle];
@@ -399,6 +401,7 @@ gp_Pnt2d GuideField::PlaceAt(int iTriangle, const gp_XY& iPlace, const GeomAdapt
     point += _mesh.vertices[triangle.corners[k]].point * weights[k];
     place += triangle.uv[k] * weights[k];
   }
+  if (iNear) place = iNear->XY();
   try {
     const gp_Pnt2d foot = FootOf(point, iSurface, place);
     if (iSurface.Value(foot.X(), foot.Y()).Distance(point) < _near) return foot;

@@ -27,13 +27,16 @@ class GuideField {
   }
   /// By about as much distances on the mesh waver: the larger it is, the more.
   double GetWaver() const { return _waver; }
+  double GetSagOnEdges() const { return _sagOnEdges; }  // of the mesh: there it reaches into the other face
   int GetNbTriangles() const { return int(_mesh.triangles.size()); }
   int FaceOf(int iTriangle) const { return _mesh.triangles[iTriangle].face; }  // rank, from 1
   const TopoDS_Face& GetFace(int iRank) const;
   const QORShapes& GetUnmeshed() const { return _unmeshed; }  // there nothing can be measured
 
   /// Where the triangle lies on its face, whose surface the caller has ready: one for each thread.
-  gp_Pnt2d PlaceAt(int iTriangle, const gp_XY& iPlace, const GeomAdaptor_Surface& iSurface) const;
+  /// On the surface of another face beside it, its foot is looked for from a place near it.
+  gp_Pnt2d PlaceAt(int iTriangle, const gp_XY& iPlace, const GeomAdaptor_Surface& iSurface,
+                   const gp_Pnt2d* iNear = nullptr) const;
 
   gp_XY PlaceOf(int iTriangle, const gp_Pnt& iPoint) const;          // its foot in the plane
   gp_Vec DirectionIn(int iTriangle, const gp_XY& iDirection) const;  // of its plane, in space
@@ -54,7 +57,7 @@ class GuideField {
   std::set<int> _atHoles;                 // edges, by rank
   std::vector<std::vector<int>> _chains;  // mesh vertices along each edge, by rank
   double _near = 0;                       // a foot farther from its triangle is none
-  double _waver = 0;
+  double _waver = 0, _sagOnEdges = 0;
 
   void OrientFaces();
   void FindHoles(const QORGeodesicField::Mesh& iMesh, const std::vector<int>& iTwins);

@@ -15,6 +15,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
+#include "Ground/ShapeDistance.h"
 #include "Maths/Exactness.h"
 
 namespace skins {
@@ -32,7 +33,7 @@ constexpr double kShort = kResolution;       // shorter stretches are left out
 constexpr double kBrief = 10 * kShort;       // shorter steps are not halved
 constexpr int kMostHalvings = 16;
 constexpr int kMostTries = 12;
-constexpr int kFirstSamples = 5, kEnough = 33, kMostSamples = 257;
+constexpr int kFirstSamples = 5, kEnough = 65, kMostSamples = 257;
 
 int NextSide(int iSide) { return iSide % 3 == 2 ? iSide - 2 : iSide + 1; }
 
@@ -513,11 +514,14 @@ double LevelLines::TurnBetween(const Step& iStep, const Step& iNext) const {
   return std::abs(std::remainder(angleOf(one, side) - angleOf(other, twin) - M_PI, 2 * M_PI));
 }
 
+bool LevelLines::TurnsBetween(const Step& iStep, const Step& iNext) const {
+  return iStep.to.turns || iNext.from.turns || iStep.corner != iNext.corner || TurnBetween(iStep, iNext) > kTurn;
+}
+
 std::vector<LevelLines::Stretch> LevelLines::CutAtEdges(const Walk& iWalk) const {
   Steps steps = iWalk.steps;
   auto endsStretch = [&](const Step& step, const Step& next) {
-    if (step.to.turns || next.from.turns || _field.FaceOf(step.triangle) != _field.FaceOf(next.triangle)) return true;
-    return step.corner != next.corner || TurnBetween(step, next) > kTurn;
+    return _field.FaceOf(step.triangle) != _field.FaceOf(next.triangle) || TurnsBetween(step, next);
   };
   if (iWalk.closed)  // it begins where it has a corner
     for (size_t i = 0; i < steps.size(); i++)
@@ -531,10 +535,45 @@ std::vector<LevelLines::Stretch> LevelLines::CutAtEdges(const Walk& iWalk) const
     stretches.back().steps.push_back(steps[i]);
   }
   for (Stretch& stretch : stretches) {
-    stretch.lengths = {0};
-    for (const Step& step : stretch.steps) stretch.lengths.push_back(stretch.lengths.back() + step.Way().Modulus());
+    stretch.face = _field.FaceOf(stretch.steps.front().triangle);
+    stretch.Measure();
   }
   return stretches;
+}
+
+void LevelLines::Stretch::Measure() {
+  lengths = {0};
+  for (const Step& step : steps) lengths.push_back(lengths.back() + step.Way().Modulus());
+}
+
+/// Along an edge a line strays from face to face as the mesh wavers. It stays on the first one as long as that is near.
+void LevelLines::StayOnFaces(std::vector<Stretch>& ioStretches) {
+  constexpr int kPlaces = 4;
+  const double near = _field.GetWaver() + _field.GetSagOnEdges();
+  const auto isNear = [&](int face, const Stretch& stretch) {
+    if (face == stretch.face) return true;
+    const cutting::DistanceTarget target({_field.GetFace(face)});
+    const GeomAdaptor_Surface& surface = SurfaceOf(stretch.face);
+    for (int i = 1; i <= kPlaces; i++) {
+      const gp_Pnt2d place = stretch.PlaceAt(*this, surface, stretch.lengths.back() * i / kPlaces);
+      const cutting::DistanceTarget point({VertexAt(surface.Value(place.X(), place.Y()))});
+      if (cutting::FindNearest(target, point, 2 * near).distance > near) return false;
+    }
+    return true;
+  };
+  for (size_t i = 1; i < ioStretches.size();) {
+    Stretch &before = ioStretches[i - 1], &after = ioStretches[i];
+    const bool goesOn = !TurnsBetween(before.steps.back(), after.steps.front());
+    const bool staysOnFirst = goesOn && isNear(before.face, after);
+    if (!staysOnFirst && !(goesOn && isNear(after.face, before))) {
+      i++;
+      continue;
+    }
+    if (!staysOnFirst) before.face = after.face;
+    before.steps.insert(before.steps.end(), after.steps.begin(), after.steps.end());
+    before.Measure();
+    ioStretches.erase(ioStretches.begin() + i);
+  }
 }
 
 /// The edge bends beside its side of the mesh, and the line meets it there.
@@ -587,8 +626,9 @@ TopoDS_Edge LevelLines::BorderAt(const End& iEnd) const {
 LevelLine LevelLines::MakeLine(const Walk& iWalk) {
   LevelLine line;
   std::vector<Stretch> stretches = CutAtEdges(iWalk);
+  StayOnFaces(stretches);
   // Slivers at corners of faces join their neighbour.
-  std::erase_if(stretches, [](const Stretch& stretch) { return stretch.lengths.back() < kShort; });
+  std::erase_if(stretches, [&](const Stretch& stretch) { return stretch.lengths.back() < _field.GetWaver(); });
   if (stretches.empty()) return line;
   line.closed = iWalk.closed;
   const Step& first = iWalk.closed ? stretches.front().steps.front() : iWalk.steps.front();
@@ -629,8 +669,16 @@ gp_Pnt2d LevelLines::Stretch::PlaceAt(const LevelLines& iLines, const GeomAdapto
   const Step& step = steps[rank];
   const double share =
       std::clamp((iLength - lengths[rank]) / std::max(lengths[rank + 1] - lengths[rank], 1e-300), 0., 1.);
-  return iLines._field.PlaceAt(step.triangle, iLines.AtLevel(step.triangle, step.from.place + step.Way() * share),
-                               iSurface);
+  const GuideField& field = iLines._field;
+  const gp_XY place = iLines.AtLevel(step.triangle, step.from.place + step.Way() * share);
+  const auto isOnFace = [&](const Step& other) { return field.FaceOf(other.triangle) == face; };
+  if (isOnFace(step)) return field.PlaceAt(step.triangle, place, iSurface);
+  // Beside the face: the search for its foot begins at the nearest place on the face.
+  const auto next = std::find_if(steps.begin() + rank, steps.end(), isOnFace);
+  const auto last = std::find_if(std::make_reverse_iterator(steps.begin() + rank), steps.rend(), isOnFace);
+  const Step& home = last != steps.rend() ? *last : *next;
+  const gp_Pnt2d start = field.PlaceAt(home.triangle, last != steps.rend() ? home.to.place : home.from.place, iSurface);
+  return field.PlaceAt(step.triangle, place, iSurface, &start);
 }
 
 namespace {
@@ -678,9 +726,9 @@ Handle(Geom_Curve) CurveNear(Samples& ioSamples) {
 
 void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, const TopoDS_Vertex& iStart,
                            const TopoDS_Vertex& iEnd, QORShapes& ioEdges) {
-  const TopoDS_Face& face = _field.GetFace(_field.FaceOf(iStretch.steps.front().triangle));
+  const TopoDS_Face& face = _field.GetFace(iStretch.face);
   const SurfacePtr surface = BRep_Tool::Surface(face);
-  const GeomAdaptor_Surface& adaptor = SurfaceOf(_field.FaceOf(iStretch.steps.front().triangle));
+  const GeomAdaptor_Surface& adaptor = SurfaceOf(iStretch.face);
   auto placeAt = [&](double share) { return iStretch.PlaceAt(*this, adaptor, iFrom + (iTo - iFrom) * share); };
   auto pointAt = [&](const gp_Pnt2d& place) { return adaptor.Value(place.X(), place.Y()); };
 
@@ -727,6 +775,7 @@ void LevelLines::MakeEdges(const Stretch& iStretch, double iFrom, double iTo, co
     for (size_t rank = 0; most <= kLoose && rank < iStretch.steps.size(); rank++) {
       const double middle = (iStretch.lengths[rank] + iStretch.lengths[rank + 1]) / 2;
       if (middle <= iFrom || middle >= iTo) continue;
+      if (iStretch.steps[rank].Way().Modulus() < _field.GetWaver()) continue;  // too short for one
       const double place = (middle - iFrom) / (iTo - iFrom) * (count - 1);
       const int next = std::min(int(place), count - 2);
       const gp_Pnt point = curve->Value(parameters[next] + (place - next) * (parameters[next + 1] - parameters[next]));

@@ -95,14 +95,18 @@ class LevelLines {
   bool GoStraight(Step iStep, End iTo, gp_XY& ioCarried, Steps& ioSteps) const;
   int CornerOf(const QORGeodesicField::Way& iWay) const;
 
-  /// Steps on one face without a turn.
+  /// Steps on one face without a turn; some may go just beside it.
   struct Stretch {
+    int face;  // rank
     Steps steps;
     std::vector<double> lengths;  // up to the start of each, then the whole
+    void Measure();
     gp_Pnt2d PlaceAt(const LevelLines& iLines, const GeomAdaptor_Surface& iSurface, double iLength) const;
   };
   double TurnBetween(const Step& iStep, const Step& iNext) const;
+  bool TurnsBetween(const Step& iStep, const Step& iNext) const;
   std::vector<Stretch> CutAtEdges(const Walk& iWalk) const;
+  void StayOnFaces(std::vector<Stretch>& ioStretches);
   const GeomAdaptor_Surface& SurfaceOf(int iFace);
   TopoDS_Edge BorderAt(const End& iEnd) const;
   LevelLine MakeLine(const Walk& iWalk);
