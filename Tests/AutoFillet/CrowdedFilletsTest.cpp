@@ -1014,6 +1014,18 @@ TEST(AutoFillet, AHeadIsRoundAlikeInEachSize) {
   }
 }
 
+// Ridges cross notches where a box hangs over the side of another. A tiny patch in such a corner may not lie as far off
+// its borders as a large one: all of them together had 0.016 too much.
+TEST(AutoFillet, PatchesInCornersHaveOneFormInEachSize) {
+  std::map<double, double> areas;
+  for (const double size : {1., 0.1}) {
+    OneRun run;
+    areas[size] =
+        Measures::Area(RoundedInSize(run, Shapes::BoxWithHangingBox(&run.factory), size, 0.2)) / (size * size);
+  }
+  EXPECT_NEAR(areas[0.1], areas[1], 0.005);
+}
+
 // A chamfer of 1 runs out into a wall that leans by 20 degrees, and the top goes on from there. Balls of 1.43 and more
 // took these two borders of the wall for those of a narrow face: it was to give way, the part with it, and steps
 // stayed.

@@ -255,9 +255,10 @@ std::optional<Span> Span::OverPlane(const std::vector<Place>& iBorder, int iSpan
   const double spare = 0.05 * size, step = 2 * (size + spare) / iSpans;
   Grid grid{{}, step};
   gp_XYZ shift(0, 0, 0);
+  constexpr double kEven = 1e-6;  // on one side the border takes up whole spans, but for what comes from rounding
   for (const int axis : {0, 1}) {
-    const double from = std::floor((low.Coord(axis + 1) - spare) / step),
-                 to = std::ceil((high.Coord(axis + 1) + spare) / step);
+    const double from = std::floor((low.Coord(axis + 1) - spare) / step + kEven),
+                 to = std::ceil((high.Coord(axis + 1) + spare) / step - kEven);
     grid.spans[size_t(axis)] = int(to - from);
     shift.SetCoord(axis + 1, (from + to) / 2 * step);
   }

@@ -125,12 +125,18 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
     return gap;
   };
   const auto isWhole = [&](const std::optional<Span>& span) { return span && gapOf(*span) <= kGap; };
-  double gap = 0;
+  // A small one may lie as far off as a large one, but would show it: more spans take it nearer.
+  constexpr double kClose = 5e-4;  // of its size
+  double size = 0, gap = 0;
+  for (const Span::Place& place : border) size = std::max(size, place.point.Distance(border.front().point));
+  std::optional<Span> rough;
   for (const int spans : {16, 32}) {
     std::optional<Span> span = Span::OverPlane(border, spans);
     gap = span ? gapOf(*span) : 0;
-    if (span && gap <= kGap) return span;
+    if (span && gap <= std::min(kGap, kClose * size)) return span;
+    if (span && gap <= kGap) rough = span;
   }
+  if (rough) return rough;
   // With twice the spans, cubic ones come up to sixteen times as near. A border that is farther off is too uneven for
   // any smooth surface: one in a polygon folds there, too.
   if (gap > 16 * kGap) return {};
