@@ -133,13 +133,18 @@ TEST(AutoDraft, PartsOfSomeKilometresAreDraftedLikeSmallOnes) {
 
 // A head of a bolt and a chamfered box, 14 and 20 mm wide and a tenth of that: a micrometre, below which nothing
 // counts, is a larger part of the small ones. The box is drafted alike in inches, too: a sharp border that slopes there
-// keeps its place down to the foot of the wall.
+// keeps its place down to the foot of the wall. The ends of a lying tube move by some micrometres where their rims get
+// steep: that counts for as little in a large one.
 TEST(AutoDraft, PartsOfAMillimetreAreDraftedLikeLargerOnes) {
-  const std::tuple<QORBody* (*)(QORGeoFactory*), std::vector<double>> cases[] = {
-      {Shapes::HexagonHead, {1, .1}}, {Shapes::ChamferedBox, {1, .1, 25.4}}};
-  for (const auto& [make, sizes] : cases) {
+  const auto tube = [](QORGeoFactory* iFactory) { return Shapes::Tube(iFactory, 10, 8, 30); };
+  const std::tuple<QORBody* (*)(QORGeoFactory*), QORMathDirection, std::vector<double>> cases[] = {
+      {Shapes::HexagonHead, {0, 0, 1}, {1, .1, 25.4}},
+      {Shapes::ChamferedBox, {0, 0, 1}, {1, .1, 25.4}},
+      {tube, {1, 0, 0}, {1, .1, 25.4}}};
+  for (const auto& [make, pulling, sizes] : cases) {
     double volume = 0;
     int faces = 0;
+    Warnings warnings;
     for (const double size : sizes) {
       OneRun run;
       QORTransfoManager copies(QORMathTransformation({{size, 0, 0}, {0, size, 0}, {0, 0, size}}, {}), &run.factory);
@@ -148,11 +153,13 @@ TEST(AutoDraft, PartsOfAMillimetreAreDraftedLikeLargerOnes) {
       copies.Run();
       QORBody* const copy = static_cast<QORBody*>(copies.ReadImage(part));
       QORBody* const drafted =
-          run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, copy, 2, {0, 0, 1}, QORTopAutoDraft::Add));
+          run.Result(QORCreateTopAutoDraft(&run.factory, &run.data, copy, 2, pulling, QORTopAutoDraft::Add));
       EXPECT_TRUE(Measures::IsValid(drafted));
       EXPECT_TRUE(JournalIsComplete({copy}, drafted, &run.journal));
-      if (!faces) faces = drafted->GetFaces().Size(), volume = Measures::Volume(drafted);
+      if (!faces)
+        faces = drafted->GetFaces().Size(), volume = Measures::Volume(drafted), warnings = WarningsOf(*run.operation);
       EXPECT_EQ(drafted->GetFaces().Size(), faces);
+      EXPECT_EQ(WarningsOf(*run.operation), warnings);
       EXPECT_NEAR(Measures::Volume(drafted) / std::pow(size, 3), volume, 1e-6 * volume);
     }
   }

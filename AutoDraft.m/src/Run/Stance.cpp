@@ -1,5 +1,6 @@
 #include "Run/Stance.h"
 
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <set>
@@ -14,8 +15,10 @@
 
 namespace {
 
-constexpr double kSame = 1e-6;                            // of an angle: boxes do not grow by it
-constexpr double kFar = .01, kLarge = .5, kSmall = 1e-5;  // of the size of a model: the last one is 10 mm
+constexpr double kSame = 1e-6;  // of an angle: boxes do not grow by it
+// Shares of the size of a model: 10 m, and parts of 10 and 250 mm, which are drafted as they are. Others get a usual
+// size of 32 to 64 mm.
+constexpr double kFar = .01, kSmallest = 1e-5, kLargest = 2.5e-4, kUsual = 6.4e-5;
 
 bool IsAlongAxis(const QORMathVector& iDirection) {
   int others = 0;
@@ -65,6 +68,20 @@ Level FindLevel(const std::vector<QORMathVector>& iEdges, const QORMathAxis& iFr
   return level;
 }
 
+/// From the middle of all vertices to the farthest one, and as much on the other side: the same however a part stands.
+double FindSize(QORBody* iSolid) {
+  QORListPtrQORCell vertices;
+  iSolid->GetCells(0, vertices);
+  std::vector<QORMathVector> places;
+  QORMathVector middle;
+  for (QORCell* vertex : vertices)
+    if (QORMathPoint place; vertex->CastToVertex()->GetMathPoint(place) >= 0) places.push_back(place - QORMathPoint());
+  for (const QORMathVector& place : places) middle = middle + place / double(places.size());
+  double farthest = 0;
+  for (const QORMathVector& place : places) farthest = std::max(farthest, (place - middle).Norm());
+  return 2 * farthest;
+}
+
 }  // namespace
 
 std::optional<QORMathTransformation> FindTurnUpright(QORBody* iSolid, const QORMathVector& iPulling) {
@@ -87,10 +104,12 @@ std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid) {
   iSolid->GetBox(box);
   const double model = iSolid->GetFactory()->GetModelSize();
   const QORMathVector middle = (box.GetLow() - QORMathPoint() + (box.GetHigh() - QORMathPoint())) / 2;
-  const double size = (box.GetHigh() - box.GetLow()).Norm();
+  const double size = FindSize(iSolid);
   double scale = 1;
-  while (scale * size > kLarge * model) scale /= 2;
-  while (size > 0 && scale * size < kSmall * model) scale *= 2;
+  if (size < kSmallest * model || size > kLargest * model) {
+    while (scale * size > kUsual * model) scale /= 2;
+    while (size > 0 && scale * size <= kUsual / 2 * model) scale *= 2;
+  }
   if (scale == 1 && middle.Norm() < kFar * model) return std::nullopt;
   const QORMathVector home(-std::round(middle[0]), -std::round(middle[1]), -std::round(middle[2]));
   return QORMathTransformation({{scale, 0, 0}, {0, scale, 0}, {0, 0, scale}}, home * scale);

@@ -12,9 +12,10 @@
 std::optional<QORMathTransformation> FindTurnUpright(QORBody* iSolid, const QORMathVector& iPulling);
 
 /// Far from the origin coordinates have too few digits left: borders are not found, and walls stay for it. This brings
-/// such a part to the origin by whole millimetres, and halves it until it is no larger than a model, so that what the
-/// draft leaves as it is comes back to the same place. In a part of a few millimetres the resolution is no longer
-/// small, and edges get lost: such a part is doubled until it is of a usual size.
+/// such a part to the origin by whole millimetres. In a part of a few millimetres the resolution is no longer small,
+/// and edges get lost; one of some metres has splines of more pieces than it needs, and less of it is drafted in the
+/// same time. Such a part is doubled or halved until it is of a usual size, so that what the draft leaves as it is
+/// comes back to the same place.
 std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid);
 
 /// A copy that stands elsewhere. The journal names each of its cells.

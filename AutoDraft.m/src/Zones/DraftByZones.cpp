@@ -177,7 +177,8 @@ void QORAutoDraftBody::OnZonesBuilt(const Zones& iZones) {
   for (QORAutoBaseZone* zone : iZones) {
     const QORAutoDraftRibbon* const ribbon = RibbonOf(zone);
     if (!ribbon) continue;
-    const std::string text = std::string("hangs from ") + ribbon->GetLineName() + ZoneMeetings(zone).Describe();
+    const std::string text = std::string("hangs from ") + ribbon->GetLineName() +
+                             ZoneMeetings(zone).Describe(_task.context.GetSettings().fromUpright);
     for (QORFace* wall : ribbon->GetBorderFaces()) _task.context.GetLedger().AddZone(wall, text);
   }
 }

@@ -105,7 +105,7 @@ bool ZoneMeetings::MeetsAny(const std::function<bool(const QORAutoDraftRibbon&)>
   return std::ranges::any_of(_meetings, [&](const Meeting& one) { return iIsSo(one.other); });
 }
 
-std::string ZoneMeetings::Describe() const {
+std::string ZoneMeetings::Describe(const QORMathTransformation& iToPart) const {
   std::string text;
   const auto tell = [&](const std::ostringstream& more) {
     if (text.find(more.str()) == std::string::npos) text += more.str();
@@ -125,7 +125,7 @@ std::string ZoneMeetings::Describe() const {
   for (const Piece* piece : _pieces)
     for (const int side : {-1, 1})
       if (const char* const order = DescribeOrder(*piece, piece->GetEnd(side))) {
-        const QORMathPoint& point = piece->GetEnd(side).place->point;
+        const QORMathPoint point = iToPart * piece->GetEnd(side).place->point;
         std::ostringstream made;
         made << "; " << order << " at (" << point.GetX() << ", " << point.GetY() << ", " << point.GetZ() << ")";
         tell(made);

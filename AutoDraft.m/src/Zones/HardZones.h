@@ -39,8 +39,9 @@ class ZoneMeetings {
   explicit ZoneMeetings(QORAutoBaseZone* iZone);
   /// Whether that is so for one of the ribbons there.
   bool MeetsAny(const std::function<bool(const QORAutoDraftRibbon&)>& iIsSo) const;
-  /// For the ledger: each wall beside it, how they meet, and what is ordered there.
-  std::string Describe() const;
+  /// For the ledger: each wall beside it, how they meet, and what is ordered there. The caller's part may stand
+  /// elsewhere.
+  std::string Describe(const QORMathTransformation& iToPart) const;
 
  private:
   struct Meeting {

@@ -73,7 +73,10 @@ struct QORCellCopier::Work {
   void SetTransformation(const QORMathTransformation& iTransformation) {
     gp_GTrsf general = GeneralToOcct(iTransformation);
     const double size = general.VectorialPart().Determinant();
-    if (std::abs(size) < 1e-12)
+    const double largest =
+        std::max({general.VectorialPart().Column(1).Modulus(), general.VectorialPart().Column(2).Modulus(),
+                  general.VectorialPart().Column(3).Modulus()});
+    if (!(std::abs(size) > 1e-12 * std::pow(largest, 3)))  // of whatever size the copy is
       QORError::Throw(new QORVUXInputError("The transformation flattens", QORTopologyCatalogue));
     std::optional<gp_Trsf> even = Similarity(general);
     moves = true;
