@@ -235,10 +235,15 @@ class Wedge {
 
   /// With as few faces as can be: each of them counts again where the wedge is joined to the part.
   static TopoDS_Shape Joined(const TopoDS_Shape& iOne, const QORShapes& iOthers) {
-    TopTools_ListOfShape first, others;
-    first.Append(iOne);
-    for (const TopoDS_Shape& other : iOthers) others.Append(other);
-    BRepAlgoAPI_Fuse fuse;
+    TopTools_ListOfShape first, others, all;
+    first.Append(iOne), all.Append(iOne);
+    for (const TopoDS_Shape& other : iOthers) others.Append(other), all.Append(other);
+    offsets::NearFiller filler;
+    filler.SetArguments(all);
+    filler.SetNonDestructive(true);
+    filler.Perform();
+    if (filler.HasErrors()) return {};
+    BRepAlgoAPI_Fuse fuse(filler);
     fuse.SetArguments(first), fuse.SetTools(others);
     fuse.SetNonDestructive(true);
     fuse.Build();
@@ -706,9 +711,13 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
     const double most = offsets::CostToCombineNear(iSolid, piece, QORResolution);
     if (!ioBudget.Affords(most)) return tooLong;
     ioBudget.Spend(kLeast + kUsual * most);
-    const QORShapeOutcome both = cutting::CombineNearby(
-        iPull.adds ? BOPAlgo_FUSE : BOPAlgo_CUT, iSolid, cutting::Together(cutting::CellsOf(piece, TopAbs_SOLID)),
-        QORResolution, [] { return std::make_unique<offsets::NearFiller>(); });
+    const QORShapeOutcome both =
+        cutting::CombineNearby(iPull.adds ? BOPAlgo_FUSE : BOPAlgo_CUT, iSolid,
+                               cutting::Together(cutting::CellsOf(piece, TopAbs_SOLID)), QORResolution, [] {
+                                 auto filler = std::make_unique<offsets::NearFiller>();
+                                 filler->trustsCommonEdges = true;
+                                 return filler;
+                               });
     if (both.shape.IsNull()) return none;
     ioBudget.Spend(2 * kFace * double(before.size()));
     const QORShapes solids = cutting::CellsOf(both.shape, TopAbs_SOLID);

@@ -21,6 +21,8 @@ class Contacts {
   /// The context keeps what it learns of the border, for the cut.
   Contacts(const TopoDS_Face& iFace, double iTolerance, const Handle(IntTools_Context) & iContext);
   Kind Of(const TopoDS_Edge& iEdge) const;
+  /// Whether some of another face lies on this one, as far as places spread over it tell.
+  bool Covers(const TopoDS_Face& iOther) const;
   /// To find that out, in milliseconds: near a spring each place has several turns to choose from.
   double GetCost() const { return _on.Winds() ? .8 : .15; }
 
@@ -31,7 +33,7 @@ class Contacts {
     gp_Pnt2d foot;
     double height, beside;  // above the surface, and beyond its end
   };
-  Place PlaceAt(const Adaptor3d_Curve& iCurve, double iAt) const;
+  Place PlaceAt(const gp_Pnt& iPoint, double iAt) const;
   bool PassesBeside(const Adaptor3d_Curve& iCurve, Place iFrom, Place iTo) const;
 
   const TopoDS_Face _face;

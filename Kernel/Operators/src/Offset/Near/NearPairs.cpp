@@ -40,6 +40,13 @@
 namespace offsets {
 namespace {
 
+/// On one thread where that takes a millisecond or two: others take longer to wake than they save.
+template <class Body>
+void ForEach(size_t iCount, size_t iMany, const Body& iBody) {
+  if (iCount >= iMany) return QORParallelFor(0, iCount, iBody);
+  for (size_t i = 0; i < iCount; i++) iBody(i);
+}
+
 /// Of many cells. Those of the solid come again in the next try.
 class AllPieces {
  public:
@@ -53,7 +60,8 @@ class AllPieces {
         _pieces[rank] = *found;
       else
         _pieces[rank], open.push_back(rank);
-    QORParallelFor(0, open.size(), [&](size_t i) {
+    constexpr size_t kMany = 50;
+    ForEach(open.size(), kMany, [&](size_t i) {
       _pieces.at(open[i]) = std::make_shared<const cutting::CellPieces>(iCells.Shape(open[i]), iGap);
     });
     constexpr int kMost = 2000;  // up to 50 kB each
@@ -134,8 +142,8 @@ bool AnyIsEndless(const BOPDS_DS& iCells, BOPDS_Iterator& ioPairs, double iToler
 class NearPairs : public BOPDS_Iterator {
  public:
   /// Faces that may lie on each other have to be crossed, although all tells of their borders only.
-  explicit NearPairs(bool iMayCoincide = false, const NearFiller::Pairs& iJoined = {})
-      : _mayCoincide(iMayCoincide), _joined(iJoined) {}
+  explicit NearPairs(bool iMayCoincide = false, bool iTrustsCommonEdges = false, const NearFiller::Pairs& iJoined = {})
+      : _mayCoincide(iMayCoincide), _trustsCommonEdges(iTrustsCommonEdges), _joined(iJoined) {}
   double GetCost() const { return _cost; }      // to cross them all
   double GetFreeCost() const { return _free; }  // of it, for those of free cells
   double GetEffort() const { return _effort; }  // it took to find them
@@ -157,7 +165,8 @@ class NearPairs : public BOPDS_Iterator {
     const AllPieces pieces(*myDS, ranks, iTolerance + Precision::Confusion());
     for (BOPDS_VectorOfPair* list : lists) {
       std::vector<char> meet(size_t(list->Length()));
-      QORParallelFor(0, meet.size(), [&](size_t i) { meet[i] = pieces.Meet(list->Value(int(i))); });
+      constexpr size_t kMany = 1000;
+      ForEach(meet.size(), kMany, [&](size_t i) { meet[i] = pieces.Meet(list->Value(int(i))); });
       BOPDS_VectorOfPair near;
       for (size_t i = 0; i < meet.size(); i++) {
         if (meet[i] && !AreJoined(list->Value(int(i)))) near.Append(list->Value(int(i)));
@@ -203,20 +212,28 @@ class NearPairs : public BOPDS_Iterator {
     std::map<std::pair<int, int>, std::optional<Contacts::Kind>> kinds;
     for (const BOPDS_Pair& pair : ioEdges) kinds[RanksOf(pair)];
     std::map<int, Contacts> faces;
+    const auto contactsWith = [&](int face) -> const Contacts& {
+      return faces.try_emplace(face, TopoDS::Face(myDS->Shape(face)), iTolerance, iContext).first->second;
+    };
     const auto kindOf = [&](int edge, int face) {
       if (myDS->ShapeInfo(face).HasSubShape(edge)) return Contacts::Along;
       const auto found = kinds.find({edge, face});
       if (found == kinds.end()) return Contacts::Apart;
       if (!found->second) {
-        const Contacts& contacts =
-            faces.try_emplace(face, TopoDS::Face(myDS->Shape(face)), iTolerance, iContext).first->second;
+        const Contacts& contacts = contactsWith(face);
         _effort += contacts.GetCost();
         found->second = contacts.Of(TopoDS::Edge(myDS->Shape(edge)));
       }
       return *found->second;
     };
+    const auto shareEdge = [&](int one, int other) {
+      return std::ranges::any_of(myDS->ShapeInfo(one).SubShapes(), [&](int cell) {
+        return myDS->Shape(cell).ShapeType() == TopAbs_EDGE && myDS->ShapeInfo(other).HasSubShape(cell);
+      });
+    };
+    const auto covers = [&](int one, int other) { return contactsWith(one).Covers(TopoDS::Face(myDS->Shape(other))); };
     const auto meetAlongBorders = [&](int one, int other) {
-      if (_mayCoincide) return false;
+      if (_mayCoincide && !(_trustsCommonEdges && shareEdge(one, other))) return false;
       bool isAlong = false;
       for (const auto& [own, face] : {std::pair(one, other), std::pair(other, one)})
         for (const int edge : myDS->ShapeInfo(own).SubShapes()) {
@@ -225,7 +242,7 @@ class NearPairs : public BOPDS_Iterator {
           if (kind == Contacts::Crosses) return false;
           isAlong |= kind == Contacts::Along;
         }
-      return isAlong;
+      return isAlong && !(_mayCoincide && (covers(one, other) || covers(other, one)));
     };
     for (BOPDS_VectorOfPair* list : {&ioEdges, &ioFaces}) {
       BOPDS_VectorOfPair open;
@@ -239,7 +256,7 @@ class NearPairs : public BOPDS_Iterator {
     }
   }
 
-  const bool _mayCoincide;
+  const bool _mayCoincide, _trustsCommonEdges;
   const NearFiller::Pairs _joined;
   double _cost = 0, _free = 0, _effort = 0;
 };
@@ -368,7 +385,7 @@ void NearFiller::Init(const Message_ProgressRange& iProgress) {
   });
   if (!_budget && isPlain) return;  // these are crossed sooner than divided into pieces
   delete myIterator;
-  auto* const pairs = new NearPairs(!_budget, joined);
+  auto* const pairs = new NearPairs(!_budget, trustsCommonEdges, joined);
   myIterator = pairs;
   myIterator->SetRunParallel(myRunParallel);
   myIterator->SetDS(myDS);

@@ -67,6 +67,9 @@ class NearFiller : public BOPAlgo_PaveFiller {
   /// Faces that have a border in common and are not to be crossed beyond it.
   using Pairs = std::vector<std::pair<TopoDS_Shape, TopoDS_Shape>>;
   Pairs joined;
+  /// Free faces that hold the same edge, as the copy of a wall and what stands beside it, meet along their borders only
+  /// unless places on them tell otherwise: OCCT takes longest for these.
+  bool trustsCommonEdges = false;
   bool TakesTooLong() const { return _tooLong; }
   bool IsEndless() const { return _endless; }  // however long it may take
 
