@@ -75,6 +75,7 @@ std::shared_ptr<Engine::Trial> Engine::Try(double iTolerance, const QORShapes& i
     if (!trial->Intersect(arguments, iTolerance, scope.Next())) return nullptr;
   }
   trial->Collect(_bodies);
+  if (_once) return trial;  // there will be none to compare it with
   trial->flaws += trial->CountOpenEnds();
   trial->flaws += trial->CountSlivers(_resolution);
   return trial;
@@ -111,15 +112,31 @@ bool Engine::IntersectNear(Trial& ioTrial, double iTolerance, const QORShapes& i
 std::shared_ptr<Engine::Trial> Engine::TryWithLost(double iTolerance, const Message_ProgressRange& iProgress) {
   Message_ProgressScope scope(iProgress, "Cutting", 2);
   std::shared_ptr<Trial> trial = Try(iTolerance, {}, scope.Next());
-  if (!trial) return trial;
-  const QORShapes lost = FindLostSections(_bodies, trial->places, _withShort);
-  if (lost.empty()) return trial;
-  if (_quick) return nullptr;
-  std::shared_ptr<Trial> second = Try(iTolerance, lost, scope.Next());
-  const size_t still = second ? FindLostSections(_bodies, second->places, _withShort).size() : lost.size();
-  if (still < lost.size()) trial = second;
-  trial->flaws += int(std::min(still, lost.size()));
+  if (!trial || _looksLater) return trial;
+  size_t missing = 0;
+  if (const std::shared_ptr<Trial> second = TryLostOf(*trial, iTolerance, missing, scope.Next())) trial = second;
+  if (missing > 0 && _quick) return nullptr;
+  trial->flaws += int(missing);
   return trial;
+}
+
+std::shared_ptr<Engine::Trial> Engine::TryLostOf(const Trial& iTrial, double iTolerance, size_t& oMissing,
+                                                 const Message_ProgressRange& iProgress) {
+  const QORShapes lost = FindLostSections(_bodies, iTrial.places, _withShort);
+  oMissing = lost.size();
+  if (lost.empty() || _quick) return nullptr;
+  const std::shared_ptr<Trial> second = Try(iTolerance, lost, iProgress);
+  const size_t still = second ? FindLostSections(_bodies, second->places, _withShort).size() : lost.size();
+  if (still >= lost.size()) return nullptr;
+  oMissing = still;
+  return second;
+}
+
+bool Engine::AddLost() {
+  size_t missing = 0;
+  const std::shared_ptr<Trial> second = TryLostOf(*_trial, _tolerance, missing, Message_ProgressRange());
+  if (second) _trial = second;
+  return bool(second);
 }
 
 bool Engine::Run(const Message_ProgressRange& iProgress) {

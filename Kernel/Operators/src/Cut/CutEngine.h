@@ -45,6 +45,9 @@ class Engine {
   void TryOnce() { _once = true; }
   /// Nor any other trial: nothing comes out where section curves were lost.
   void TryQuickly() { _once = _quick = true; }
+  /// Section curves that were lost are looked for only when asked, which takes as long as a third of a cut: mostly what
+  /// comes out shows that all are there.
+  void LookForLostLater() { _looksLater = true; }
   /// What finds the sections, where that is not OCCT's own filler.
   using MakeFiller = std::function<std::unique_ptr<BOPAlgo_PaveFiller>()>;
   void CutWith(const MakeFiller& iMakeFiller) { _makeFiller = iMakeFiller; }
@@ -66,6 +69,8 @@ class Engine {
   const std::vector<QORShapeFault>& GetFaults() const { return _faults; }
   /// Goes over to the trial with more flaws, for those who could not use the better one. False when there is none.
   bool TakeWorse();
+  /// Goes over to a trial with section curves that this one has lost. False when that gives back none.
+  bool AddLost();
 
   const std::vector<Piece>& GetPieces(int iBody) const;
   QORShapes GetSolids(int iBody) const;  // divided
@@ -96,6 +101,9 @@ class Engine {
   /// Section curves that the intersection would lose come with it.
   std::shared_ptr<Trial> Try(double iTolerance, const QORShapes& iSections, const Message_ProgressRange& iProgress);
   std::shared_ptr<Trial> TryWithLost(double iTolerance, const Message_ProgressRange& iProgress);
+  /// Null when that gives back none of them. Tells how many are missing in the end.
+  std::shared_ptr<Trial> TryLostOf(const Trial& iTrial, double iTolerance, size_t& oMissing,
+                                   const Message_ProgressRange& iProgress);
   bool IntersectNear(Trial& ioTrial, double iTolerance, const QORShapes& iSections,
                      const Message_ProgressRange& iProgress) const;
   bool Meets(const TopoDS_Shape& iShape, int iBody, const std::vector<int>& iCutters) const;
@@ -106,7 +114,7 @@ class Engine {
   MakeFiller _makeFiller;
   std::optional<QORShapes> _near;
   Slits _slits = NoSlits;
-  bool _whole = false, _once = false, _quick = false, _withShort = false;
+  bool _whole = false, _once = false, _quick = false, _withShort = false, _looksLater = false;
   std::shared_ptr<const Trial> _trial, _worse;
   std::vector<QORShapeFault> _faults;
 };

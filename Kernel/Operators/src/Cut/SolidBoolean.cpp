@@ -362,8 +362,9 @@ QORShapeOutcome CombineNearby(BOPAlgo_Operation iType, const TopoDS_Shape& iFirs
                               double iResolution, const Engine::MakeFiller& iMakeFiller) {
   Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution);
   engine.TryOnce();
+  engine.LookForLostLater();
   engine.CutWith(iMakeFiller);
-  if (engine.Run())
+  for (bool isCut = engine.Run(); isCut; isCut = engine.AddLost())
     if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine, false)) return *outcome;
   return {{}, {}, {{{iFirst, iSecond}, "These bodies cannot be combined"}}};
 }
