@@ -26,8 +26,10 @@
 namespace hanging {
 namespace {
 
-constexpr double kLeast = 10 * QORResolution, kShare = 1e-4;  // of a large part's size: molds are not made more exactly
-constexpr double kWhereSteep = 5;  // times as much: where an arc gets steep it is given up, and moves by a trifle
+constexpr double kLittle = 10 * QORResolution;  // molds are not made more exactly
+// Above this size that is a share of the part, as drafts are no more exact there than in a small one. An arc is given up
+// where it gets steep: there a large part may move by several times as much.
+constexpr double kLarge = 250, kShare = 1e-4, kWhereSteep = 5;
 // How far the draft of what rises above a line reaches, times as far as that of an upright wall:
 constexpr double kAside = 1.1;    // walls that hang from sloping borders turn aside
 constexpr double kCorner = 1.45;  // at a corner of two walls
@@ -200,7 +202,8 @@ class Comparison {
  public:
   Comparison(const TopoDS_Shape& iBefore, const TopoDS_Shape& iAfter, const Pull& iPull)
       : _pull(iPull),
-        _little(std::max(kLeast, kShare * SizeOf(iBefore))),
+        _isLarge(SizeOf(iBefore) > kLarge),
+        _little(_isLarge ? kShare * SizeOf(iBefore) : kLittle),
         _edgesBefore(iBefore, _little),
         _edgesAfter(iAfter, _little),
         _before(iBefore),
@@ -289,7 +292,7 @@ class Comparison {
     const gp_Pnt from = leaf.place.Translated(_pull.Up() * -_little - out * inside);
     double met = _after.Meet(from, out, reach);
     if (met == reach) met = _after.Meet(from, out, reach, true);
-    const double by = met - start, least = IsSteepAt(leaf.inward, _pull) ? kWhereSteep * _little : _little;
+    const double by = met - start, least = _isLarge && IsSteepAt(leaf.inward, _pull) ? kWhereSteep * _little : _little;
     if (by <= least || _before.Meet(from, out, by) > start + _little || (_pull.adds && IsUnderRoof(leaf.place, out)))
       return 0;
     if (met < reach) return by;
@@ -338,6 +341,7 @@ class Comparison {
   }
 
   const Pull& _pull;
+  const bool _isLarge;
   const double _little;
   Edges _edgesBefore, _edgesAfter;
   Faces _before, _after;

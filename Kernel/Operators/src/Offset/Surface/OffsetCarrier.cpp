@@ -245,7 +245,6 @@ bool Carrier::IsPole(gp_Pnt2d iPlace, bool iInV) const {
   SlopesAt(iPlace, slopes[0], slopes[1]);
   const double lengths[] = {slopes[0].Magnitude() * (_u1 - _u0), slopes[1].Magnitude() * (_v1 - _v0)};
   if (lengths[iInV] >= kPole * lengths[!iInV]) return false;
-  if (distance == 0) return true;  // a draft, whose borders meet best where such an end counts as a pole
   // A long face may be as narrow, as a round is where it grows from a small radius.
   SlopesAt(Middle(), inMiddle[0], inMiddle[1]);
   return slopes[iInV].Magnitude() < kPole * inMiddle[iInV].Magnitude();
