@@ -18,6 +18,7 @@
 #include "Operators/Intersect.h"
 #include "Operators/Simplify.h"
 #include "Operators/Split.h"
+#include "Support/FoundParts.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -867,6 +868,33 @@ TEST(Merger, ARibThatEndsInsideAPlateIsJoinedToIt) {
   Shapes::EdgeAt(both, {50, 30, 0})->GetBoundedCells(both, around);
   EXPECT_EQ(around.Size(), 2);
   EXPECT_TRUE(JournalIsComplete({plate, rib}, both, &run.journal));
+}
+
+// The section with a sheet that runs out over the plate's border divides neither of them, and leaves no trace.
+TEST(Merger, APlateWithARibKeepsNoOtherSlit) {
+  OneRun run;
+  QORBody* const plate = Shapes::Rectangle(&run.factory, 100, 60);
+  QORBody* const rib = Shapes::Plate(&run.factory, {30, 30, 0}, {40, 0, 0}, {0, 0, 20});
+  QORBody* const sheet = Shapes::Plate(&run.factory, {80, 10, -10}, {40, 0, 0}, {0, 0, 20});
+  QORBody* const all = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, ListOf({plate, rib, sheet})));
+  EXPECT_EQ(CountCells(all, 2), 3);
+  QORListPtrQORCell edges, around;
+  all->GetCells(1, edges);
+  for (QORCell* edge : edges) EXPECT_GT(Measures::Distance(edge, {90, 10, 0}), 1);
+  Shapes::EdgeAt(all, {50, 30, 0})->GetBoundedCells(all, around);
+  EXPECT_EQ(around.Size(), 2);
+}
+
+// Where the section of a folded skin was lost, its pieces had borders with gaps.
+TEST(Merger, AFoldedSkinIsDividedSoundlyOrNotAtAll) {
+  OneRun run;
+  QORBody* const plane = Shapes::Plate(&run.factory, {-5, -200, -60}, {0, 400, 0}, {0, 0, 80});
+  const std::unique_ptr<QORTopOperator> merger(
+      QORCreateCompatibleForHJU(&run.factory, run.data, ListOf({Shapes::FoldedSkin(&run.factory), plane})));
+  if (const auto error = QORTry([&] { merger->Run(); }))
+    EXPECT_STREQ(error->GetShortMessage(), "These faces cannot be divided by the other bodies");
+  else
+    EXPECT_TRUE(merger->GetResult()->IsSound());
 }
 
 TEST(Fuse, LooseFacesEncloseVolumes) {

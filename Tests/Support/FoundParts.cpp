@@ -14,6 +14,7 @@
 #include <GeomConvert_CompCurveToBSplineCurve.hxx>
 #include <Geom_BSplineCurve.hxx>
 #include <Geom_BSplineSurface.hxx>
+#include <Geom_BezierSurface.hxx>
 #include <Geom_Circle.hxx>
 #include <Geom_ConicalSurface.hxx>
 #include <Geom_Ellipse.hxx>
@@ -22,6 +23,7 @@
 #include <Geom_RectangularTrimmedSurface.hxx>
 #include <Geom_SurfaceOfLinearExtrusion.hxx>
 #include <Geom_TrimmedCurve.hxx>
+#include <TColgp_Array2OfPnt.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopoDS.hxx>
 #include <TopoDS_Solid.hxx>
@@ -134,6 +136,20 @@ QORBody* BarWithOneRoundSide(QORGeoFactory* iFactory, double iHeight) {
   return FromOcct(iFactory,
                   Sewn({BRepBuilderAPI_MakeFace(spline, u0, 0.5 * (u0 + u1), v0, v1, 1e-7),
                         BRepBuilderAPI_MakeFace(spline, 0.5 * (u0 + u1), u1, v0, v1, 1e-7), foot, foot.Moved(up)}));
+}
+
+QORBody* FoldedSkin(QORGeoFactory* iFactory) {
+  constexpr int kPoles = 5;
+  constexpr double x[] = {-15, 13.5, -33.8, 23.1, 25}, z[] = {-40, -29.5, -21.2, -9.2, 0};
+  constexpr double y[kPoles][kPoles] = {{17.2, 11.4, 18.3, 9.1, 13.4},
+                                        {4.5, -43.7, 121.9, -31.9, 9.3},
+                                        {42.7, 22.7, -55.1, 43.7, 14.9},
+                                        {.6, 53.7, -12.2, 21.9, 18.6},
+                                        {17, 18.1, 16.1, 26, 11.3}};
+  TColgp_Array2OfPnt poles(1, kPoles, 1, kPoles);
+  for (int i = 0; i < kPoles; i++)
+    for (int k = 0; k < kPoles; k++) poles(i + 1, k + 1) = gp_Pnt(x[i], y[i][k], z[k]);
+  return FromOcct(iFactory, BRepBuilderAPI_MakeFace(new Geom_BezierSurface(poles), 1e-7));
 }
 
 }  // namespace Shapes

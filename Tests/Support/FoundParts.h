@@ -23,4 +23,7 @@ QORExport QORBody* VaultedBar(QORGeoFactory* iFactory, double iRadius, double iL
 /// An upright bar, 20 long and 10 wide with round ends: its side is one closed spline of lines and half circles.
 QORExport QORBody* BarWithOneRoundSide(QORGeoFactory* iFactory, double iHeight);
 
+/// One spline over 40 x 40, square to y, that folds back on itself: a plane across it meets it in a winding curve.
+QORExport QORBody* FoldedSkin(QORGeoFactory* iFactory);
+
 }  // namespace Shapes

@@ -60,7 +60,7 @@ struct Engine::Trial {
  private:
   QORShapes OpenEnds(const std::vector<const Place*>& iEdges, int iBody, int iOther) const;
   void FindBorders(const QORShapes& iBodies);
-  bool KeepsSlits(const TopoDS_Shape& iFace) const;
+  QORShapes SlitsAtBorders(const TopoDS_Shape& iFace) const;
   TopoDS_Shape Finished(const TopoDS_Shape& iRaw, const TopoDS_Shape& iOrigin);
   void AddCarrier(const TopoDS_Shape& iShape, int iBody, const TopoDS_Shape& iCarrier);
 };

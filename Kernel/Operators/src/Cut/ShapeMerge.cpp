@@ -13,8 +13,10 @@
 #include <algorithm>
 
 #include "Cut/CutEngine.h"
+#include "Ground/CutSoundness.h"
 #include "Ground/ShapeGroups.h"
 #include "Maths/Exactness.h"
+#include "Topology/Soundness.h"
 
 namespace cutting {
 namespace {
@@ -101,32 +103,17 @@ bool AreDivided(const QORShapes& iBodies, const Engine& iEngine) {
   return true;
 }
 
-}  // namespace
-
-QORShapeOutcome Merge(const QORShapes& iBodies, ClosedShells iClosed, const Message_ProgressRange& iProgress) {
-  bool anySolid = std::any_of(iBodies.begin(), iBodies.end(),
-                              [](const TopoDS_Shape& body) { return !CellsOf(body, TopAbs_SOLID).empty(); });
-  Engine engine(iBodies, anySolid ? Engine::Divided : Engine::SkinsOnly);
-  if (anySolid)
-    engine.FindShortSections();  // one that is missing leaves both solids whole, one in the other
-  else
-    engine.KeepSlits(Engine::AtBorders);
-  if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
-  if (anySolid && !AreDivided(iBodies, engine) && (!engine.TakeWorse() || !AreDivided(iBodies, engine)))
-    return {{}, {}, {{iBodies, "These bodies cannot be divided by each other"}}};
-  std::set<int> all;
+// All pieces of the bodies, each once.
+TopoDS_Shape Joined(const QORShapes& iBodies, const Engine& iEngine, bool iAnySolid, ClosedShells iClosed) {
   QORShapes parts, solids;
   TopTools_IndexedMapOfShape taken;
-  for (size_t body = 0; body < iBodies.size(); body++) {
-    all.insert(int(body));
-    if (!anySolid) continue;
-    for (const TopoDS_Shape& solid : engine.GetSolids(int(body)))
+  for (size_t body = 0; iAnySolid && body < iBodies.size(); body++)
+    for (const TopoDS_Shape& solid : iEngine.GetSolids(int(body)))
       if (!taken.Contains(solid)) {
         solids.push_back(solid);
         TopExp::MapShapes(solid, taken);
       }
-  }
-  QORShapes faces = NotIn(Pieces(engine, iBodies.size(), TopAbs_FACE), taken);
+  QORShapes faces = NotIn(Pieces(iEngine, iBodies.size(), TopAbs_FACE), taken);
   if (iClosed == ClosedShells::BecomeSolids && !faces.empty())
     for (const TopoDS_Shape& solid : Enclosed(faces)) {
       solids.push_back(solid);
@@ -136,14 +123,54 @@ QORShapeOutcome Merge(const QORShapes& iBodies, ClosedShells iClosed, const Mess
   faces = NotIn(faces, taken);
   AppendParts(Assembled(faces), parts);
   for (const TopoDS_Shape& face : faces) TopExp::MapShapes(face, taken);
-  for (const QORShapes& chain : Chains(NotIn(Pieces(engine, iBodies.size(), TopAbs_EDGE), taken))) {
+  for (const QORShapes& chain : Chains(NotIn(Pieces(iEngine, iBodies.size(), TopAbs_EDGE), taken))) {
     parts.push_back(WireOf(chain));
     TopExp::MapShapes(parts.back(), taken);
   }
-  for (const TopoDS_Shape& vertex : NotIn(Pieces(engine, iBodies.size(), TopAbs_VERTEX), taken))
+  for (const TopoDS_Shape& vertex : NotIn(Pieces(iEngine, iBodies.size(), TopAbs_VERTEX), taken))
     parts.push_back(vertex);
-  TopoDS_Shape result = Together(parts);
-  return {result, engine.GetHistory(result, all), {}};
+  return Together(parts);
+}
+
+// The faces that were cut badly, as where a section curve is lost before it ends. Not those that were unsound before.
+QORShapes Torn(const QORShapes& iBodies, const Engine& iEngine, const TopoDS_Shape& iJoined) {
+  TopTools_IndexedMapOfShape unsound, origins;
+  for (const TopoDS_Shape& face : FindUnsound(iJoined, iBodies)) unsound.Add(face);
+  for (size_t body = 0; !unsound.IsEmpty() && body < iBodies.size(); body++)
+    for (const Engine::Piece& piece : iEngine.GetPieces(int(body)))
+      if (unsound.Contains(piece.shape)) origins.Add(piece.origin);
+  QORShapes torn;
+  for (int i = 1; i <= origins.Extent(); i++)
+    if (QORIsSoundShape(origins(i))) torn.push_back(origins(i));
+  return torn;
+}
+
+QORShapeOutcome MergedBy(const Engine& iEngine, const QORShapes& iBodies, bool iAnySolid, ClosedShells iClosed) {
+  if (iAnySolid && !AreDivided(iBodies, iEngine))
+    return {{}, {}, {{iBodies, "These bodies cannot be divided by each other"}}};
+  const TopoDS_Shape result = Joined(iBodies, iEngine, iAnySolid, iClosed);
+  if (const QORShapes torn = Torn(iBodies, iEngine, result); !torn.empty())
+    return {{}, {}, {{torn, "These faces cannot be divided by the other bodies"}}};
+  std::set<int> all;
+  for (size_t body = 0; body < iBodies.size(); body++) all.insert(int(body));
+  return {result, iEngine.GetHistory(result, all), {}};
+}
+
+}  // namespace
+
+QORShapeOutcome Merge(const QORShapes& iBodies, ClosedShells iClosed, const Message_ProgressRange& iProgress) {
+  const bool anySolid = std::any_of(iBodies.begin(), iBodies.end(),
+                                    [](const TopoDS_Shape& body) { return !CellsOf(body, TopAbs_SOLID).empty(); });
+  Engine engine(iBodies, anySolid ? Engine::Divided : Engine::SkinsOnly);
+  if (anySolid)
+    engine.FindShortSections();  // one that is missing leaves both solids whole, one in the other
+  else
+    engine.KeepSlits(Engine::AtBorders);
+  if (!engine.Run(iProgress)) return {{}, {}, engine.GetFaults()};
+  const QORShapeOutcome merged = MergedBy(engine, iBodies, anySolid, iClosed);
+  if (merged.faults.empty() || !engine.TakeWorse()) return merged;
+  const QORShapeOutcome other = MergedBy(engine, iBodies, anySolid, iClosed);
+  return other.faults.empty() ? other : merged;
 }
 
 // ---------------------------------------------------------------- common part
