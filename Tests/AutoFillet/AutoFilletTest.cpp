@@ -298,13 +298,14 @@ TEST(AutoFillet, WhatLacksRoomGetsItsShareBesideWhatHasIt) {
          for (const double x : {5., 35.}) block = Shapes::Combined(f, 3, block, Shapes::Box(f, 20, 20, 30, {x, 5, 10}));
          return block;
        },
-       {10, 12},
+       {5, 10, 12},
        5},
+      {"bracket", Shapes::LBracket, {2.5, 3, 5, 10}, 4},
       {"crossing bars",
        [](QORGeoFactory* f) {
          return Shapes::Combined(f, 1, Shapes::Box(f, 40, 10, 10, {0, 15, 0}), Shapes::Box(f, 10, 40, 10, {15, 0, 0}));
        },
-       {12},
+       {6, 8, 10, 12},
        10},
   };
   for (const Case& one : cases)

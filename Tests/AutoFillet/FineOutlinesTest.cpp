@@ -245,9 +245,10 @@ TEST(AutoFillet, AWideMarkIsNoLetter) {
   EXPECT_NEAR(Measures::Volume(rounded), 23633.015 + 156 - 2.5918, 0.01);
 }
 
-// A pin of 3 x 3 mm and a cross of such ribs, 8 mm high. Their ridges share the 3 mm evenly, a tenth stays flat; all
-// notches have room for 2 mm. A spandrel of the radius r, with the area S and the moment M about its wall, turns with
-// the outline at its corners, which are as round as the fillets of the uprights: a outside, r inside.
+// A pin of 3 x 3 mm and a cross of such ribs, 8 mm high. Their ridges share the 3 mm evenly, but for 1.1 thousandths of
+// the radius that stay flat; all notches have room for 2 mm. A spandrel of the radius r, with the area S and the moment
+// M about its wall, turns with the outline at its corners, which are as round as the fillets of the uprights: a
+// outside, r inside.
 TEST(AutoFillet, RibsAreAsRoundOnBothSides) {
   struct Case {
     const char* name;
@@ -273,7 +274,7 @@ TEST(AutoFillet, RibsAreAsRoundOnBothSides) {
                          92,
                          8,
                          4}};
-  constexpr double r = 2, a = 1.3, height = 8;
+  constexpr double r = 2, a = 1.5 * (1 - 1.1e-3 / 2), height = 8;
   const auto areaOf = [](double radius) { return (1 - M_PI / 4) * radius * radius; };
   const auto momentOf = [](double radius) { return (5. / 6 - M_PI / 4) * radius * radius * radius; };
   for (const Case& one : cases) {

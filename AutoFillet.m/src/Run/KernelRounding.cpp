@@ -4,10 +4,12 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <unordered_map>
 #include <unordered_set>
 
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Ground/FairRadii.h"
 #include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
 #include "Operators/Measure.h"
@@ -119,6 +121,15 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
   fillet.SetInputs(iEdges);
   if (iKeep) fillet.SetRemovesSeams(*iKeep);
   fillet.SetCorners(iCorners);
+  std::unordered_map<QOREdge*, double> shares;  // found out when the first one is asked for
+  fillet.SetShares([&](QOREdge* edge) {
+    if (shares.empty()) {
+      const FairRadii fair(iBody, iEdges);
+      const std::vector<double> radii = fair.Get();
+      for (size_t i = 0; i < iEdges.size(); i++) shares[iEdges[i].edge] = radii[i];
+    }
+    return shares.at(edge);
+  });
   if (fillet.Run()) NoteReduced(iEdges, *made);
   return made;
 }

@@ -12,6 +12,7 @@ class QORAutoFilletFaceFaceFillet {
   /// The rounding gets all that comes of it.
   QORAutoFilletFaceFaceFillet(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, Rounding& oMade);
   void SetInputs(const std::vector<SharpEdge>& iEdges);
+  void SetShares(std::function<double(QOREdge*)> iShareOf) { _fillet.SetShares(std::move(iShareOf)); }
   void SetCorners(const std::vector<QORDynFilletCorner>& iCorners) { _fillet.SetCorners(iCorners); }
   void SetRemovesSeams(const QORListPtrQORCell& iKeep) { _fillet.SetRemovesSeams(iKeep); }
   void SetGroundOnly(QORDynAdvancedFillet::Ground& oGround) { _fillet.SetGroundOnly(oGround); }

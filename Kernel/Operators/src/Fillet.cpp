@@ -202,13 +202,17 @@ int QORDynAdvancedFillet::RoundEdges() {
       if (_removesSeams) target.kept.emplace();
       for (QORCell* one : _kept)
         if (one && one->IsIn(_body)) target.kept->push_back(run.GetShape(one));
+      std::vector<QOREdge*> between;
       for (QOREdge* edge : edges->GetEdges()) {
-        (QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2 ? target.edges : alone.cells).push_back(run.GetShape(edge));
+        const bool isBetween = QORVUXCheck(edge)->GetNbBoundedCells(_body) == 2;
+        (isBetween ? target.edges : alone.cells).push_back(run.GetShape(edge));
+        if (isBetween) between.push_back(edge);
         const double first = given.emplace(edge, radius).first->second;
         if (std::abs(first - radius) > QORResolution) torn.cells.push_back(run.GetShape(edge));
       }
       for (QOREdge* keep : edges->GetKeepEdges())
         if (keep && keep->IsIn(_body)) target.stops.push_back(run.GetShape(keep));
+      if (_shareOf) target.shareOf = [this, between](size_t rank) { return _shareOf(between[rank]); };
       if (_linker) target.crossings = FindCrossings(*_linker, edges->GetEdges(), _body);
       targets.push_back(target);
     }

@@ -708,7 +708,7 @@ Attempt Search::RoundWithLess(const Work& start) const {
 std::optional<Work> Search::ShareOut(bool isEvenly) const {
   if (_bare.HasWalls()) return {};
   Work start = _seamless.value_or(_bare);
-  const bool shares = ShareFromStart(start, *_best, isEvenly);
+  const bool shares = ShareFromStart(start, *_best, isEvenly, _order.targets);
   const bool hasGaps = !HasMany() && LeaveGaps(start);
   return shares || hasGaps ? std::optional(start) : std::nullopt;
 }

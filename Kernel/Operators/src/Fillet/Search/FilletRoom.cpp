@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+#include <optional>
 
 #include "Fillet/Skin/FilletLines.h"
 #include "Maths/Tolerance.h"
@@ -399,8 +400,16 @@ std::vector<double> SharesOf(const Work& work, const std::vector<bool>& hasRadiu
   for (size_t i = 0; i < targets.size(); i++)
     if (!hasRadius[i]) lacking++, sharing += shares[i] < 1;
   if (targets.size() > kFewEdges && 2 * sharing < lacking) return {};
-  KeepRimsEven(work, shares);
   return shares;
+}
+
+// The radius that an edge can have beside all others, where the caller knows it. With all of it two fillets would end
+// in one line.
+std::optional<double> ToldShareOf(const std::vector<QORFilletTarget>& asked, const Target& one) {
+  const QORFilletTarget& own = asked[one.group];
+  if (!own.shareOf || one.rank >= own.edges.size()) return {};
+  const double share = own.shareOf(one.rank);
+  return share < one.asked ? share - QORFaceRoom::GapFor(share, QORResolution) / 2 : one.asked;
 }
 
 }  // namespace
@@ -449,19 +458,25 @@ bool LeaveGaps(Work& ioWork) {
   return isChanged;
 }
 
-bool ShareFromStart(Work& ioWork, const Attempt& iMade, bool iEvenly) {
+bool ShareFromStart(Work& ioWork, const Attempt& iMade, bool iEvenly, const std::vector<QORFilletTarget>& iAsked) {
   constexpr double kFlat = 0.1;   // of the way between two edges
   constexpr double kStep = 0.05;  // of the radius: a rib is not quite as wide all along
   std::vector<Target>& targets = ioWork.Targets();
   const std::vector<bool> hasRadius = FindHaving(ioWork, iMade);
-  const std::vector<double> shares = SharesOf(ioWork, hasRadius, FindFaulty(ioWork, iMade, hasRadius), iEvenly);
+  std::vector<double> shares = SharesOf(ioWork, hasRadius, FindFaulty(ioWork, iMade, hasRadius), iEvenly);
   if (shares.empty()) return false;
+  for (size_t i = 0; i < targets.size(); i++) {
+    if (shares[i] == 1) continue;
+    const double asked = targets[i].asked;
+    const std::optional<double> told = ToldShareOf(iAsked, targets[i]);
+    shares[i] = told.value_or(QORFaceRoom::FitRadius(asked, shares[i], kFlat, kStep * asked)) / asked;
+  }
+  KeepRimsEven(ioWork, shares);
   bool isChanged = false;
   for (size_t i = 0; i < targets.size(); i++) {
     Target& one = targets[i];
     if (shares[i] < 1 && one.last < one.asked) {
-      const double radius = QORFaceRoom::FitRadius(one.asked, shares[i], kFlat, kStep * one.asked);
-      one.largest = one.asked = std::min(one.asked, std::max(radius, one.last));
+      one.largest = one.asked = std::min(one.asked, std::max(shares[i] * one.asked, one.last));
       isChanged = true;
     }
     const bool mayHaveLess = !iEvenly || !hasRadius[i];

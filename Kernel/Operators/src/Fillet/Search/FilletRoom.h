@@ -24,9 +24,10 @@ bool LeaveGaps(Work& ioWork);
 /// Before any strip is laid: ridges side by side on a face that is too narrow for both, or notches, get their shares of
 /// it, as far as the caller lets them have less. Told what has come of the edges without that. Evenly: only where there
 /// is no room along most of an edge, for else it gets narrower in places, and where something is wrong; and what has
-/// had its radius gets all of its share, or none. False where nobody shares, or, on more than a few edges, where others
-/// are to blame for most of what is wrong.
-bool ShareFromStart(Work& ioWork, const Attempt& iMade, bool iEvenly);
+/// had its radius gets all of its share, or none. Callers may know what each edge can have beside all others: who
+/// shares gets that. False where nobody shares, or, on more than a few edges, where others are to blame for most of
+/// what is wrong.
+bool ShareFromStart(Work& ioWork, const Attempt& iMade, bool iEvenly, const std::vector<QORFilletTarget>& iAsked);
 
 /// Whether most edges that lack their radius have no room for it, or hardly an edge has: to be asked before many begin
 /// anew.

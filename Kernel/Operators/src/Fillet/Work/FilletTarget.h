@@ -4,6 +4,7 @@
 #include <gp_Dir.hxx>
 #include <gp_Pnt.hxx>
 
+#include <functional>
 #include <optional>
 
 #include "Topology/ShapeHistory.h"
@@ -18,7 +19,8 @@ struct QORFilletTarget {
   bool mayClose = false;  // less than the smallest radius will do for a full round, or in a few narrow places
   std::vector<gp_Pnt> crossings = {};  // vertices at which they go on across a parting
   double last = 1e300;  // the smallest radius that will do when all else has been tried; beyond the others: none will
-  std::optional<QORShapes> kept = {};  // given: seams within flat faces may go, but for those round these cells
+  std::optional<QORShapes> kept = {};          // given: seams within flat faces may go, but for those round these cells
+  std::function<double(size_t)> shareOf = {};  // the radius that an edge can have beside all others, by its rank
 };
 
 /// A vertex at which fillets stop early, to be closed by one patch. All sharp edges there must be named.
