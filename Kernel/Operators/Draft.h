@@ -10,6 +10,7 @@
 #include "Operators/Rules/FaceSlopes.h"
 #include "Topology/RecordFields.h"
 
+class QORShapeRun;
 namespace drafts {
 class Sketch;
 }
@@ -92,6 +93,7 @@ class QORExport QORWallDraft : public QORTopOperator {
   double _angle, _budget = 15, _budgetLeft = _budget;
   int _mode;
   bool _leavesColumns = true, _joinsTouching = true;
+  std::shared_ptr<QORShapeRun> _sketched;  // its tries lay the solid's edges on new faces, so it has copies
   std::shared_ptr<drafts::Sketch> _sketch;
   QORListPtrQORFace _kept, _fromBelow;
   std::vector<QORDraftRefusal> _left, _refusals;

@@ -433,6 +433,17 @@ TEST(WallDraft, PreviewsShowWallsBetweenColumns) {
   EXPECT_TRUE(hasFoot);
 }
 
+// The sides of steps are laid on edges that the part keeps. A second preview of a large part had found other lines.
+TEST(WallDraft, PreviewsLeaveThePartAsItIs) {
+  OneRun run;
+  QORBody* const box = Shapes::BoxWithGrowingRound(&run.factory);
+  const int curves = Measures::CurvesOfEdges(box);
+  QORWallDraft preview(&run.factory, run.data, box, QORMathDirection(1, 0, 0), 3);
+  preview.Sketch(false);
+  EXPECT_FALSE(preview.FindLines().empty());
+  EXPECT_EQ(Measures::CurvesOfEdges(box), curves);
+}
+
 // Between a wall that turns and one that stays it looks like a chamfer that is to be laid anew.
 TEST(WallDraft, ANarrowWallThatIsKeptStaysUpright) {
   OneRun run;

@@ -6,6 +6,7 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
@@ -24,6 +25,14 @@ namespace Measures {
 
 double Volume(QORGeometry* iObject, const QORMathPoint* iSeenFrom) {
   return Volume(QOROcctBridge::ToOcct(iObject), iSeenFrom);
+}
+
+int CurvesOfEdges(QORGeometry* iObject) {
+  TopTools_IndexedMapOfShape edges;
+  TopExp::MapShapes(QOROcctBridge::ToOcct(iObject), TopAbs_EDGE, edges);
+  int count = 0;
+  for (const TopoDS_Shape& edge : edges) count += static_cast<BRep_TEdge*>(edge.TShape().get())->Curves().Extent();
+  return count;
 }
 
 std::vector<bool> AreInside(QORGeometry* iSolid, const std::vector<QORMathPoint>& iPoints) {

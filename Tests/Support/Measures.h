@@ -23,6 +23,7 @@ QORExport std::vector<bool> AreInside(QORGeometry* iSolid, const std::vector<QOR
 QORExport bool IsValid(QORGeometry* iObject);                   // by BRepCheck_Analyzer
 QORExport bool CanBeMeshed(QORGeometry* iObject, double iSag);  // no face has a border that folds or crosses itself
 QORExport double AreaOfQuickMesh(QORGeometry* iObject, double iSag);  // of the triangles that operators measure with
+QORExport int CurvesOfEdges(QORGeometry* iObject);  // in space and on surfaces: no run may add one to what it is given
 
 /// The middle of the box round a shape.
 QORExport QORMathPoint Middle(const TopoDS_Shape& iShape);

@@ -57,15 +57,17 @@ QORImplementRecord(QORWallDraft, WallDraft, .version = 6) {
 void QORWallDraft::Sketch(bool iIsBeforeRun) {
   std::unordered_map<const void*, std::vector<QORFace*>> faces;
   const auto keyOf = [](const TopoDS_Shape& shape) { return static_cast<const void*>(shape.TShape().get()); };
-  for (QORFace* face : _solid->GetFaces()) faces[keyOf(QORShapeRun::GetOwnShape(face))].push_back(face);
+  _sketched = std::make_shared<QORShapeRun>(*this);
+  const std::shared_ptr<QORShapeRun> run = _sketched;
+  for (QORFace* face : _solid->GetFaces()) faces[keyOf(run->GetShape(face))].push_back(face);
   const auto faceOf = [&](const TopoDS_Shape& shape) -> QORFace* {
     for (QORFace* face : faces[keyOf(shape)])
-      if (QORShapeRun::GetOwnShape(face).IsSame(shape)) return face;
+      if (run->GetShape(face).IsSame(shape)) return face;
     return nullptr;
   };
   TopTools_MapOfShape kept, fromBelow;
-  for (QORFace* face : _kept) kept.Add(QORShapeRun::GetOwnShape(face));
-  for (QORFace* face : _fromBelow) fromBelow.Add(QORShapeRun::GetOwnShape(face));
+  for (QORFace* face : _kept) kept.Add(run->GetShape(face));
+  for (QORFace* face : _fromBelow) fromBelow.Add(run->GetShape(face));
   const drafts::Terms terms{gp_Dir(QORToOcct(QORMathVector(_pulling))),
                             _angle * QORPI / 180,
                             _mode == Remove,
@@ -76,7 +78,7 @@ void QORWallDraft::Sketch(bool iIsBeforeRun) {
                             _joinsTouching,
                             nullptr,
                             iIsBeforeRun};
-  _sketch = std::make_shared<drafts::Sketch>(QORShapeRun::GetOwnShape(_solid), terms, _budget);
+  _sketch = std::make_shared<drafts::Sketch>(run->GetShape(_solid), terms, _budget);
   _budgetLeft = _sketch->GetBudget();
   drafts::Refusals left;
   for (const QORShapeFault& fault : _sketch->GetLeft()) left.Add(fault);
@@ -89,7 +91,7 @@ std::vector<QORDraftLine> QORWallDraft::FindLines() {
   if (!_sketch) return {};
   const std::vector<drafts::Line> lines = _sketch->FindLines();
   _budgetLeft = _sketch->GetBudget();
-  return QORToLines(lines, _solid);
+  return QORToLines(lines, _solid, [&](QORFace* face) { return _sketched->GetShape(face); });
 }
 
 std::vector<std::pair<QORMathPoint, QORMathPoint>> QORWallDraft::FindMoved() const {
