@@ -31,7 +31,8 @@ int CurvesOfEdges(QORGeometry* iObject) {
   TopTools_IndexedMapOfShape edges;
   TopExp::MapShapes(QOROcctBridge::ToOcct(iObject), TopAbs_EDGE, edges);
   int count = 0;
-  for (const TopoDS_Shape& edge : edges) count += static_cast<BRep_TEdge*>(edge.TShape().get())->Curves().Extent();
+  for (int i = 1; i <= edges.Extent(); i++)
+    count += static_cast<BRep_TEdge*>(edges(i).TShape().get())->Curves().Extent();
   return count;
 }
 
