@@ -138,7 +138,7 @@ TEST(AutoDraft, PartsOfSomeKilometresAreDraftedLikeSmallOnes) {
 TEST(AutoDraft, PartsOfAMillimetreAreDraftedLikeLargerOnes) {
   const auto tube = [](QORGeoFactory* iFactory) { return Shapes::Tube(iFactory, 10, 8, 30); };
   const std::tuple<QORBody* (*)(QORGeoFactory*), QORMathDirection, std::vector<double>> cases[] = {
-      {Shapes::HexagonHead, {0, 0, 1}, {1, .1, 25.4}},
+      {Shapes::HexagonHead, {0, 0, 1}, {1, .1, 50.8}},
       {Shapes::ChamferedBox, {0, 0, 1}, {1, .1, 25.4}},
       {tube, {1, 0, 0}, {1, .1, 25.4}}};
   for (const auto& [make, pulling, sizes] : cases) {

@@ -16,9 +16,9 @@
 namespace {
 
 constexpr double kSame = 1e-6;  // of an angle: boxes do not grow by it
-// Shares of the size of a model: 10 m, and parts of 10 and 250 mm, which are drafted as they are. Others get a usual
+// Shares of the size of a model: 10 m, and parts of 10 and 600 mm, which are drafted as they are. Others get a usual
 // size of 32 to 64 mm.
-constexpr double kFar = .01, kSmallest = 1e-5, kLargest = 2.5e-4, kUsual = 6.4e-5;
+constexpr double kFar = .01, kSmallest = 1e-5, kLargest = 6e-4, kUsual = 6.4e-5;
 
 bool IsAlongAxis(const QORMathVector& iDirection) {
   int others = 0;

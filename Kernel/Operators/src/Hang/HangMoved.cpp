@@ -29,7 +29,7 @@ namespace {
 constexpr double kLittle = 10 * QORResolution;  // molds are not made more exactly
 // Above this size that is a share of the part, as drafts are no more exact there than in a small one. Where an arc gets
 // steep it is given up: there a large part may move by several times as much.
-constexpr double kLarge = 250, kShare = 1e-4, kWhereSteep = 5;
+constexpr double kLarge = 600, kShare = 1e-4, kWhereSteep = 5;
 // How far the draft of what rises above a line reaches, times as far as that of an upright wall:
 constexpr double kAside = 1.1;    // walls that hang from sloping borders turn aside
 constexpr double kCorner = 1.45;  // at a corner of two walls
