@@ -843,8 +843,9 @@ void QORTopAutoDraftImpl::WarnOfMovedLines(const QORListPtrQORFace& iFromBelow, 
   for (size_t i = 0; i < moved.size();) {
     const double most = moved[i].by;
     QORListPtrQOREdge together;  // they have moved by about as much, whatever the size of the part
-    for (; i < moved.size() && moved[i].by > kAlike * most; i++)
+    do {
       if (!told.Locate(moved[i].edge)) told.Append(moved[i].edge), together.Append(moved[i].edge);
+    } while (++i < moved.size() && moved[i].by > kAlike * most);
     if (!together.Size()) continue;
     QORVUXDiagnosis* const message = QORCreateDiagnosis(QORDraftLinesMoved, GetFactory(), together);
     std::ostringstream by;
