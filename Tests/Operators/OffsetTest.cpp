@@ -892,8 +892,13 @@ TEST(Offset, AFoldInASmallPartOfASheetIsNoResult) {
   QORBody* const sheet = Shapes::Copy(&factory, Shapes::FaceAt(Shapes::BulgedBlock(&factory, 1), {2, 2, 0}));
   for (const double way : {-0.7, -2.}) {
     QORThickPlus offset(QORTopData(), sheet, way);
-    const auto error = QORTry([&] { offset.Run(); });
-    EXPECT_EQ(bool(error), way == -2) << way;
+    QORThickSurfacePlus layer(QORTopData(), sheet, 0, way);
+    for (QOROffsetOperator* const operation : std::initializer_list<QOROffsetOperator*>{&offset, &layer}) {
+      const auto error = QORTry([&] { operation->Run(); });
+      EXPECT_EQ(bool(error), way == -2) << way;
+      if (error)
+        EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("bends more tightly"), std::string::npos);
+    }
   }
 }
 

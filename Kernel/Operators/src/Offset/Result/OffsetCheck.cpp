@@ -22,6 +22,7 @@
 #include "Offset/Cells/OffsetBuild.h"
 #include "Offset/Cells/OffsetSides.h"
 #include "Offset/Cells/OffsetWinding.h"
+#include "Offset/Surface/OffsetFold.h"
 #include "Offset/Surface/OffsetInnerPoint.h"
 #include "Offset/Surface/OffsetLeastSquares.h"
 #include "Topology/RoughMass.h"
@@ -138,6 +139,11 @@ Source::Miss Source::GetMiss(const gp_Pnt& iPoint, bool iLower, double iOwn) con
   const double least = std::min(std::abs(iLower ? nearest.low : nearest.high), std::abs(iOwn));
   const bool near = nearest.distance < (1 - kExact) * least;
   return {near ? nearest.faces : QORShapes(), !near && WayPast(nearest, iPoint) > kLeaning * height, nearest.distance};
+}
+
+bool Source::IsInFold(const gp_Pnt& iPoint, bool iLower) const {
+  const Nearest nearest = Ask(iPoint);
+  return nearest.distance < LeastAfter(iLower ? nearest.low : nearest.high);
 }
 
 // Over the surface of a face, or over what touches it at a place of its border: splines do not go on beyond that. Round
@@ -397,6 +403,21 @@ int MovedFace(const Model& iModel, const Built::Origins& iOrigins) {
   return face.old.IsNull() || face.on.distance == 0 ? -1 : *iOrigins.faces.begin();
 }
 
+// A face that bends more tightly than it moves runs through itself there. Elsewhere it may be as it should, and no
+// check of OCCT looks for that.
+Fault CheckFolds(const Built& iBuilt, const Model& iModel, const Source& iSource) {
+  Fault fault{kBendsTightly};
+  for (auto& [shape, origins] : iBuilt.cells) {
+    const int rank = shape.ShapeType() == TopAbs_FACE ? MovedFace(iModel, origins) : -1;
+    if (rank < 0 || iModel.faces[rank].on.FollowsSides()) continue;
+    const Carrier& on = iModel.faces[rank].on;
+    if (Folds(TopoDS::Face(shape), on.surface, on.side * on.distance,
+              [&](const gp_Pnt& place) { return iSource.IsInFold(place, iModel.faces[rank].lower); }))
+      fault.faces.insert(rank);
+  }
+  return fault.faces.empty() ? Fault() : fault;
+}
+
 struct TestPoint {
   gp_Pnt place;
   int face;    // of the model
@@ -543,6 +564,7 @@ Fault Check(const Built& iBuilt, const Model& iModel, const Source& iSource, dou
   if (iOrder == Roughly) return {};
   const std::vector<double> areas = AreasOf(iBuilt);
   if (Fault narrow = CheckWidths(iBuilt, areas); !narrow.reason.empty()) return narrow;
+  if (Fault folded = CheckFolds(iBuilt, iModel, iSource); !folded.reason.empty()) return folded;
   for (const bool isFirst : {true, false}) {
     const bool looksForCrossings = isFirst == (iOrder == CrossingsFirst);
     const Fault fault =

@@ -34,6 +34,8 @@ class Source {
   };
   /// `iOwn`: the distance of the face on which the point lies.
   Miss GetMiss(const gp_Pnt& iPoint, bool iLower, double iOwn = HUGE_VAL) const;
+  /// The same of a place that has moved exactly: even slightly too near it belongs to a fold.
+  bool IsInFold(const gp_Pnt& iPoint, bool iLower) const;
   /// The faces at which the result does not hold what lies just below its upper border, or holds what lies just above.
   /// A layer has a lower border, too.
   QORShapes GetMisfilledBy(const TopoDS_Shape& iSolid, const TopTools_MapOfShape& iSkipped) const;

@@ -273,16 +273,7 @@ Tried MoveAHairFarther(const Part& iPart, Call& ioCall) {
 QORShapeOutcome Treat(const Part& iPart, Call& ioCall, const Detour& iDetour = {}, double iMost = kMostOfRoad) {
   if (ioCall.onlyTrims) return Trim(iPart, ioCall);
   Tried best = MoveOnce(iPart, ioCall);
-  const QORShapes faces = cutting::CellsOf(iPart.shape, TopAbs_FACE);
-  // Of a single face that folds over itself nothing else can take the place. A small fold of a sheet passes all checks.
-  const auto findFold = [&] {
-    const bool isAlone = iPart.kind != Part::Solid && faces.size() == 1 && !ioCall.hasFailed;
-    return isAlone ? FindTightBends(iPart, faces) : std::optional<QORShapeFault>();
-  };
-  if (!best.shape.IsNull()) {
-    const auto fold = iPart.kind == Part::OpenSkin ? findFold() : std::nullopt;
-    return fold ? QORShapeOutcome{{}, {}, {*fold}} : best;
-  }
+  if (!best.shape.IsNull()) return best;
   if (!best.isTrimmed && IsNothingLeft(iPart))  // else that was looked at
     return {{}, {}, {{cutting::CellsOf(iPart.shape, TopAbs_FACE), kNothingLeft}}};
   if (ioCall.trims)
@@ -295,9 +286,11 @@ QORShapeOutcome Treat(const Part& iPart, Call& ioCall, const Detour& iDetour = {
       best.faults[0].cells = cutting::CellsOf(iPart.shape, TopAbs_FACE);
     return best;
   }
-  if (const auto fold = findFold()) return {{}, {}, {*fold}};
-  if (iPart.kind != Part::Solid && faces.size() > 1 && !ioCall.hasFailed)
-    if (const auto crease = FindCreases(iPart)) return {{}, {}, {*crease}};
+  // Of a single face that folds over itself nothing else can take the place.
+  const QORShapes faces = cutting::CellsOf(iPart.shape, TopAbs_FACE);
+  if (iPart.kind != Part::Solid && !ioCall.hasFailed)
+    if (const auto fold = faces.size() == 1 ? FindTightBends(iPart, faces) : FindCreases(iPart))
+      return {{}, {}, {*fold}};
   for (const Tried& outcome : FollowInTurns(TriesAfter(iPart, best, ioCall, iMost), ioCall, iMost)) {
     if (!outcome.shape.IsNull() || outcome.faults[0].reason == kNothingLeft) return outcome;
     if (TellsMore(outcome, best)) best = outcome;
