@@ -3,26 +3,37 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <memory>
 
 #include "Geometry/Factory.h"
 #include "Maths/Boxes.h"
 #include "Meshes/Flattening.h"
 #include "Meshes/Tessellation.h"
 #include "Topology/Body.h"
+#include "Topology/Queries.h"
 
 namespace {
 
 constexpr double kMostAlong = 1000;  // triangles, however narrow the body is
+constexpr double kSlimmest = 100;    // as many times as long as wide: the sides of slimmer ones hardly tell their width
+
+// Of its faces, or of a strip as a whole.
+double MeanWidthOf(QORBody* iBody) {
+  const std::unique_ptr<QORDynMassProperties3D> sizes(QORDynCreateMassProperties3D(QORTopData(), iBody));
+  return sizes ? 2 * sizes->GetArea() / sizes->GetLength() : 0;
+}
 
 }  // namespace
 
-/// By the surface of its box, which is as good for flat parts as for bulky ones.
+/// By the surface of its box, which is as good for flat parts as for bulky ones. That of a narrow strip is large when
+/// it is bent.
 double UnfoldMesh::GetStepOf(QORBody* iBody) {
   QORMathBox box;
   iBody->GetBox(box);
   double x, y, z;
   box.GetSides(x, y, z);
-  return std::max(std::sqrt(2 * (x * y + y * z + z * x)) / 50, std::max({x, y, z}) / kMostAlong);
+  const double usual = std::sqrt(2 * (x * y + y * z + z * x)) / 50;
+  return std::max(std::min(usual, kSlimmest * MeanWidthOf(iBody)), std::max({x, y, z}) / kMostAlong);
 }
 
 UnfoldMesh::UnfoldMesh(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, double iCoarser)

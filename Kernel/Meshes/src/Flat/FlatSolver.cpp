@@ -104,7 +104,7 @@ double QORFlatSolver::Price::Curvature(double iEnergy) const {
 }
 
 QORFlatSolver::Rest QORFlatSolver::RestOf(const Sides& iSides) {
-  constexpr double LeastHeight = 1e-3;  // of the first side: flatter triangles have no shape to keep
+  constexpr double LeastHeight = 1e-6;  // of the first side: flatter triangles have no shape to keep
   const double length = std::max(iSides[0], 1e-12);
   const double along = (length * length + iSides[2] * iSides[2] - iSides[1] * iSides[1]) / (2 * length);
   const double height = std::sqrt(std::max(iSides[2] * iSides[2] - along * along, std::pow(LeastHeight * length, 2)));
