@@ -27,7 +27,9 @@ class QORExport QORTopAutoDraft : public QORTopOperator {
 
   QORTopAutoDraft(QORGeoFactory* iFactory, const QORTopData& iData, QORTopAutoDraftImpl* iImplementation);
 
-  virtual void SetPreviewOnly(unsigned char iOn);                   // lines in place of a body, see GetPreviewScans
+  /// Lines in place of a body, see GetPreviewScans. To know them it drafts the part, which takes as long as a draft;
+  /// the run after it goes on from there.
+  virtual void SetPreviewOnly(unsigned char iOn);
   virtual void GetPreviewScans(QORListPtrQORAutoBaseScan& oScans);  // the caller's; once
   void ActivateBothSidesMode();                                     // of the parting; there is only a preview of it
   void AddKeepFace(QORFace* iFace);  // a wall that stays upright, with those that go on smoothly from it

@@ -2,6 +2,7 @@
 // The run drafts the side of the part that the pulling direction points to: all of it, or what lies above the parting.
 // Each wall turns in its place; chains of walls for which that fails are drafted as zones, which may change how faces
 // meet. Both sides are joined again at the end. Why a wall stayed upright stands in the ledger, see Walls/WallLedger.h.
+#include <memory>
 #include <string>
 #include <vector>
 
@@ -10,16 +11,15 @@
 
 class Bodies;
 class QORAutoDraftShell;
+struct DraftedPart;
 struct DraftedSide;
-struct ForeseenDraft;
 struct MoldHalves;
 
 class QORTopAutoDraftImpl : public QORExtTopOperator {
   QORVUXDeclarePool(QORTopAutoDraftImpl);
 
  public:
-  QORTopAutoDraftImpl(QORGeoFactory* iFactory, const QORTopData& iData, const DraftSettings& iSettings)
-      : QORExtTopOperator(iFactory, iData), settings(iSettings) {}
+  QORTopAutoDraftImpl(QORGeoFactory* iFactory, const QORTopData& iData, const DraftSettings& iSettings);
   ~QORTopAutoDraftImpl() override;
 
   DraftSettings settings;
@@ -39,14 +39,12 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
   void CheckInputs() const;
   void CheckKeepFaces(const QORListPtrQORFace& iKept, const QORAutoDraftShell& iFaces,
                       const QORVUXJournalList& iJournal) const;
+  bool ShowsBothSides() const { return settings.bothSides && settings.parting; }
+  std::unique_ptr<DraftedPart> Prepare();
   DraftedSide DraftSide(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
                         Bodies& ioBodies, QORVUXProgressBar& ioProgress);
-  bool ShowsBothSides() const { return settings.bothSides && settings.parting; }
-  void Preview(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies);
-  void ForeseeByDraft(DraftSettings iSettings, const MoldHalves& iHalves, const QORTopData& iData, Bodies& ioBodies,
-                      QORVUXProgressBar& ioProgress, ForeseenDraft& ioForeseen);
-  void ForeseeBySketch(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
-                       QORVUXProgressBar& ioProgress, ForeseenDraft& ioForeseen);
+  void Preview(DraftedPart& ioPart);
+  void Finish(DraftedPart& ioPart);
   QORBody* CloseResult(const std::vector<QORBody*>& iPieces, const QORTopData& iData, Bodies& ioBodies);
   void WarnConicalFacesRemain(const QORListPtrQORFace& iCorners);
   int ReportUncreatedDrafts(const DraftedSide& iSide, QORBody* iResult, QORVUXJournalList& ioJournal);
@@ -58,4 +56,6 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
     int inclined = 0, left = 0, corners = 0;
   };
   void TellCheckData(const FaceCounts& iCounts);
+
+  std::unique_ptr<DraftedPart> _previewed;  // for the run after a preview
 };

@@ -6,6 +6,7 @@
 #include <memory>
 #include <string>
 
+#include "Base/Progress.h"
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
 #include "Operators/Draft.h"
@@ -14,6 +15,7 @@
 #include "QORAutoBaseScan.h"
 #include "QORTopAutoDraft.h"
 #include "Support/CountBodies.h"
+#include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
@@ -216,6 +218,41 @@ TEST(DraftPreview, OfRealPartsLiesOnTheirDrafts) {
     EXPECT_GT(shown.onEdges, share * shown.length);
   }
   if (!isAnyHere) GTEST_SKIP() << "no such part here";
+}
+
+// To know its lines a preview drafts the part. Nobody has to wait for that a second time, unless they have changed
+// their mind: then one wall stays upright.
+TEST(DraftPreview, TheRunAfterItGoesOnFromThere) {
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 20, 20, 10);
+  const int before = CountBodies(run.factory);
+  static int asked;
+  QORVUXProgressBar bar;
+  bar.SetInterruptFunction([](int, int) -> unsigned char { return asked++, 0; });
+  std::unique_ptr<QORTopAutoDraft> draft(
+      QORCreateTopAutoDraft(&run.factory, &run.data, box, 3, {0, 0, 1}, QORTopAutoDraft::Add));
+  draft->RequireExtensible()->SetParentProgressBar(&bar, 0, 100);
+  const auto runOnce = [&](bool isPreview) {
+    draft->SetPreviewOnly(isPreview);
+    asked = 0;
+    draft->Run();
+    return asked;
+  };
+  const int first = runOnce(true);
+  EXPECT_LT(runOnce(false), first / 2);
+  const double foot = 10 * std::tan(3 * M_PI / 180), wide = 20 + 2 * foot;
+  EXPECT_NEAR(Measures::Volume(draft->GetResult()), 10. / 6 * (400 + 4 * (20 + foot) * (20 + foot) + wide * wide),
+              1e-6);
+  EXPECT_TRUE(JournalIsComplete({box}, draft->GetResult(), &run.journal));
+
+  runOnce(true);
+  draft->AddKeepFace(Shapes::FaceAt(box, {0, 10, 5}));
+  runOnce(false);
+  EXPECT_NEAR(Measures::Volume(draft->GetResult()),
+              10. / 6 * (400 + 4 * (20 + foot / 2) * (20 + foot) + (20 + foot) * wide), 1e-6);
+  runOnce(true);
+  draft.reset();
+  EXPECT_EQ(CountBodies(run.factory), before + 5);  // the results of five runs
 }
 
 TEST(DraftPreview, CanLeaveABodyForEachLine) {

@@ -195,6 +195,32 @@ QORListPtrQORFace OriginsIn(QORBody* iPart, const QORListPtrQORFace& iFaces, con
 
 }  // namespace
 
+/// A part whose walls are inclined, on both sides of its parting still. A preview shows its lines; the draft goes on
+/// from there, also in a later run.
+struct DraftedPart {
+  explicit DraftedPart(QORSoftwareConfiguration* iConfiguration)
+      : journal(iConfiguration), data(iConfiguration, &journal) {}
+
+  Bodies bodies;
+  QORVUXJournalList journal;
+  const QORTopData data;
+  MoldHalves halves, there;                  // as the part stands, and where it is drafted
+  std::optional<QORMathTransformation> way;  // from one to the other
+  DraftSettings upright;                     // for the draft there
+  std::optional<DraftedSide> side;           // once it is drafted
+
+  /// Whether callers still ask for this. Of faces to keep they can only add some.
+  bool IsFor(const DraftSettings& iSettings, const QORTopData& iData) const {
+    return upright.parting == iSettings.parting && upright.bothSides == iSettings.bothSides &&
+           upright.keepFaces.Size() == iSettings.keepFaces.Size() &&
+           data.GetSoftwareConfiguration() == iData.GetSoftwareConfiguration() && bodies.AreThere();
+  }
+};
+
+QORTopAutoDraftImpl::QORTopAutoDraftImpl(QORGeoFactory* iFactory, const QORTopData& iData,
+                                         const DraftSettings& iSettings)
+    : QORExtTopOperator(iFactory, iData), settings(iSettings) {}
+
 QORTopAutoDraftImpl::~QORTopAutoDraftImpl() {
   for (QORAutoBaseScan* scan : previewScans) delete scan;
 }
@@ -547,8 +573,7 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, const
     voids.Append(cuts);
     const Looked solid = LookAt(solids[i], iSettings, voids, journal);
     if (!settings.bothSides) CheckKeepFaces(solid.kept, solid.faces, journal);
-    if (solid.faces.GetDrafted().Size())
-      Warn(QORDraftExists, OriginsIn(settings.body, solid.faces.GetDrafted(), journal));
+    side.existing.Append(OriginsIn(settings.body, solid.faces.GetDrafted(), journal));
     side.solids.push_back(solids[i]);
     if (!solid.faces.NeedDraft()) continue;
     side.needsDraft = true;
@@ -665,115 +690,6 @@ DraftedSide QORTopAutoDraftImpl::DraftSide(const DraftSettings& iSettings, const
   return side;
 }
 
-/// What a preview has found out.
-struct ForeseenDraft {
-  bool needsDraft = false;
-  Reasons reasons, inTheWay;
-  std::vector<QORDraftLine> lines;
-};
-
-/// Drafts the upper half, for its lines.
-void QORTopAutoDraftImpl::ForeseeByDraft(DraftSettings iSettings, const MoldHalves& iHalves, const QORTopData& iData,
-                                         Bodies& ioBodies, QORVUXProgressBar& ioProgress, ForeseenDraft& ioForeseen) {
-  iSettings.previewOnly = false;
-  const DraftedSide drafted = DraftSide(iSettings, iHalves, iData, ioBodies, ioProgress);
-  ioForeseen.needsDraft |= drafted.needsDraft;
-  for (const auto& [why, left] : drafted.left) ioForeseen.reasons[why].Append(left);
-  for (const auto& [why, faces] : drafted.inTheWay) ioForeseen.inTheWay[why].Append(faces);
-  const QORMathDirection pulling(iSettings.pulling);
-  const QORListPtrQORFace walls = QORAutoDraftShell(iHalves.upper, iSettings.pulling, iSettings.angle).GetWalls();
-  for (QORBody* solid : drafted.solids) {
-    // Some of what hangs from bent borders leans by a little more than the angle.
-    const QORAutoDraftShell faces(solid, iSettings.pulling, iSettings.angle);
-    QORListPtrQORFace inclined = drafted.inclined;
-    inclined.Append(drafted.fromBelow);
-    for (QORFace* wall : ImagesOf(walls, *iData.GetJournal(), solid))
-      if (faces.ComputeFaceMoldability(wall) == QORMoldable) inclined.AppendUnique(wall);
-    std::ranges::move(
-        QORFindDraftLines(solid, inclined, pulling, iSettings.adds ? QORWallDraft::Add : QORWallDraft::Remove),
-        std::back_inserter(ioForeseen.lines));
-  }
-}
-
-void QORTopAutoDraftImpl::ForeseeBySketch(const DraftSettings& iSettings, const MoldHalves& iHalves,
-                                          const QORTopData& iData, QORVUXProgressBar& ioProgress,
-                                          ForeseenDraft& ioForeseen) {
-  QORVUXJournalList& journal = *iData.GetJournal();
-  QORBody* const solid = iHalves.upper;
-  QORListPtrQORFace voids = ImagesOf(QORAutoDraftShell::FindVoids(iSettings.body), journal, solid);
-  voids.Append(FindCuts(solid, iSettings, iHalves));
-  const Looked looked = LookAt(solid, iSettings, voids, journal);
-  if (!settings.bothSides) CheckKeepFaces(looked.kept, looked.faces, journal);
-  if (looked.faces.GetDrafted().Size())
-    Warn(QORDraftExists, OriginsIn(settings.body, looked.faces.GetDrafted(), journal));
-  if (!looked.faces.NeedDraft()) return;
-  ioForeseen.needsDraft = true;
-  WallLedger ledger(iSettings.fromUpright);
-  double budget = kBudget, forWedges = kForWedges;
-  QORListPtrQORFace resting = looked.kept;
-  resting.Append(voids);
-  const MoldHalf half{solid,      looked.faces, resting, looked.hanging, looked.fromBelow,
-                      ioProgress, ledger,       budget,  forWedges};
-  SketchHalf(iSettings, half, ioForeseen.lines);
-  for (const auto& [why, left] : looked.reasons) ioForeseen.reasons[why].Append(left);
-  if (const QORListPtrQORFace& partly = looked.faces.GetPartlyMoldable(); partly.Size())
-    ioForeseen.reasons[kSteepInPart].Append(partly);
-  for (QORFace* wall : looked.faces.GetWalls())
-    if (const WallLedger::Attempt* const refusal = ledger.FindRefusal(wall)) {
-      ioForeseen.reasons[refusal->why].Append(wall);
-      if (refusal->inTheWay) ioForeseen.inTheWay[refusal->why].AppendUnique(refusal->inTheWay);
-    }
-  if (QORMathDebug::integerGetEnv("QORAutoDraftLedger"))
-    ledger.Print(
-        "Preview",
-        [&](QORFace* iWall) {
-          const WallLedger::Attempt* const refusal = ledger.FindRefusal(iWall);
-          return refusal ? WallLedger::Rest{refusal->why, QORMassProperties3DAPP(iWall).GetArea()} : WallLedger::Rest();
-        },
-        QORVUXOutput::GetOut());
-}
-
-/// What the draft would do, on both sides of the parting if the caller wants that, as lines.
-void QORTopAutoDraftImpl::Preview(const DraftSettings& iSettings, const MoldHalves& iHalves, const QORTopData& iData,
-                                  Bodies& ioBodies) {
-  // Which walls hang, and what becomes of those beside them, only the drafted solid tells. Up to so many faces that
-  // takes no longer than a user waits for a preview; on larger parts most walls turn, as a sketch tells.
-  constexpr int kMostFacesToDraft = 40;
-  ForeseenDraft foreseen;
-  auto& [needsDraft, reasons, inTheWay, lines] = foreseen;
-  std::vector<QORAutoDraftPartingFittedTrack> tracks;  // of both halves
-  QORVUXJournalList& journal = *iData.GetJournal();
-  for (const bool isLower : {false, true}) {
-    if (isLower && !ShowsBothSides()) break;
-    DraftSettings ofHalf = iSettings;
-    MoldHalves half = iHalves;
-    if (isLower) ofHalf.pulling = -ofHalf.pulling, std::swap(half.upper, half.lower);
-    QORVUXProgressBar progress(GetProgressBar(), isLower ? 55 : 10, ShowsBothSides() && !isLower ? 55 : 100);
-    QORBody* const all = half.upper;
-    for (QORBody* solid : SolidsOf(all, journal, ioBodies)) {
-      half.upper = solid;
-      if (solid->GetFaces().Size() <= kMostFacesToDraft)
-        ForeseeByDraft(ofHalf, half, iData, ioBodies, progress, foreseen);
-      else
-        ForeseeBySketch(ofHalf, half, iData, progress, foreseen);
-    }
-    if (ShowsBothSides())
-      tracks.emplace_back(lines, all, half.made.back(), QORMathDirection(ofHalf.pulling), ofHalf.angle);
-  }
-  for (size_t i = 0; i < tracks.size(); i++) tracks[i].AppendOwnLines(tracks[1 - i], i > 0, lines);
-  for (QORDraftLine& line : lines) {
-    line.normal = QORMathDirection(iSettings.fromUpright * line.normal);
-    for (QORMathPoint& point : line.points) point = iSettings.fromUpright * point;
-  }
-  if (!needsDraft) Fail(QORDraftNothingToDo);
-  if (lines.empty() && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, GetTopData().GetSoftwareConfiguration()))
-    FailWithReasons(reasons, inTheWay, settings, journal);
-  BuildPreview(lines, GetFactory()->GetResolution(), previewScans);
-  SetResult(GetFactory()->CreateBody());
-  if (GetProgressBar()) GetProgressBar()->ForceComplete();
-  TellCheckData({});
-}
-
 /// Both sides of the parting as one part again.
 QORBody* QORTopAutoDraftImpl::CloseResult(const std::vector<QORBody*>& iPieces, const QORTopData& iData,
                                           Bodies& ioBodies) {
@@ -878,24 +794,16 @@ int QORTopAutoDraftImpl::ReportUncreatedDrafts(const DraftedSide& iSide, QORBody
   return count;
 }
 
-int QORTopAutoDraftImpl::RunOperator() {
-  const QORAutoBaseDebuggedRun switches;
-  RemoveAllWarning();  // of a run before
-  for (QORAutoBaseScan* scan : previewScans) delete scan;
-  previewScans.RemoveAll();
-  CheckInputs();
+/// Divides the part at its parting, and brings it to where it is drafted best.
+std::unique_ptr<DraftedPart> QORTopAutoDraftImpl::Prepare() {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
-  const QORListPtrQORFace voids = QORAutoDraftShell::FindVoids(settings.body);
-  if (voids.Size() && DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, configuration)) Warn(QORDraftVoidsKept, voids);
-  Bodies bodies;
-  QORVUXJournalList journal(configuration);
-  const QORTopData data(configuration, &journal);
-
+  auto part = std::make_unique<DraftedPart>(configuration);
+  auto& [bodies, journal, data, halves, there, way, upright, side] = *part;
   auto ownMerging = std::make_unique<QORVUXJournalList>(configuration);
   QORBody* const solid = MergeFaces(settings.body, {configuration, ownMerging.get()}, bodies);
   QORVUXJournalList& merging = *ownMerging;
   journal.InsertJournal(ownMerging.release());
-  MoldHalves halves{solid, nullptr, {}, false};
+  halves.upper = solid;
   if (settings.parting)
     halves = QORAutoDraftWorkBodyCreator(settings).BuildWorkBodiesWithPartingBody(solid, merging, data);
   bodies.Keep(halves.upper), bodies.Keep(halves.lower);
@@ -903,22 +811,59 @@ int QORTopAutoDraftImpl::RunOperator() {
   if (!merging.IsActive()) halves.upper = MergeFaces(halves.upper, data, bodies);
   if (!halves.upper || (ShowsBothSides() && !halves.lower)) Fail(QORDraftPartingBeside, settings.parting->GetFaces());
   settings.hasUnevenParting = halves.lower && IsUneven(halves.made.back(), QORMathDirection(settings.pulling));
-  DraftSettings upright = settings;
-  const std::optional<QORMathTransformation> way = FindWay(solid, settings);
-  MoldHalves there = halves;
+  upright = settings;
+  way = FindWay(solid, settings);
+  there = halves;
   if (way) {
     there = MovedHalves(halves, *way, journal, bodies);
     upright.pulling = *way * settings.pulling;
     way->Invert(upright.fromUpright);
     halves.made.insert(halves.made.begin(), there.made.begin(), there.made.end());
   }
-  if (settings.previewOnly) return Preview(upright, there, data, bodies), 0;
-  if (settings.bothSides)
-    FailWithReasons({{kOneByOne, QORAutoDraftShell(settings.body, settings.pulling, settings.angle).GetWalls()}}, {},
-                    settings, journal);
+  return part;
+}
 
-  QORVUXProgressBar progress(GetProgressBar(), 10, 90);
-  DraftedSide drafted = DraftSide(upright, there, data, bodies, progress);
+/// Shows as lines what the draft has done. Where callers want both sides of the parting, it drafts the lower one, too.
+void QORTopAutoDraftImpl::Preview(DraftedPart& ioPart) {
+  auto& [bodies, journal, data, halves, there, way, upright, side] = ioPart;
+  std::vector<QORDraftLine> lines = FindLinesOf(*side, there.upper, upright, journal);
+  bool needsDraft = side->needsDraft;
+  Reasons reasons = side->left, inTheWay = side->inTheWay;
+  if (ShowsBothSides()) {
+    const DraftSettings turned = FromBelow(upright);
+    const MoldHalves swapped{there.lower, there.upper, there.made, there.isCut};
+    QORVUXProgressBar progress(GetProgressBar(), 50, 90);
+    const DraftedSide below = DraftSide(turned, swapped, data, bodies, progress);
+    if (below.existing.Size()) Warn(QORDraftExists, below.existing);
+    needsDraft |= below.needsDraft;
+    for (const auto& [why, left] : below.left) reasons[why].Append(left);
+    for (const auto& [why, faces] : below.inTheWay) inTheWay[why].Append(faces);
+    std::vector<QORDraftLine> linesBelow = FindLinesOf(below, there.lower, turned, journal);
+    const auto trackOf = [&](std::vector<QORDraftLine>& ioLines, QORBody* iHalf, const DraftSettings& iSettings) {
+      return QORAutoDraftPartingFittedTrack(ioLines, iHalf, there.made.back(), QORMathDirection(iSettings.pulling),
+                                            iSettings.angle);
+    };
+    const QORAutoDraftPartingFittedTrack track = trackOf(lines, there.upper, upright),
+                                         trackBelow = trackOf(linesBelow, there.lower, turned);
+    std::ranges::move(linesBelow, std::back_inserter(lines));
+    track.AppendOwnLines(trackBelow, false, lines), trackBelow.AppendOwnLines(track, true, lines);
+  }
+  for (QORDraftLine& line : lines) {
+    line.normal = QORMathDirection(upright.fromUpright * line.normal);
+    for (QORMathPoint& point : line.points) point = upright.fromUpright * point;
+  }
+  if (!needsDraft) Fail(QORDraftNothingToDo);
+  if (lines.empty() && DraftReaches(QORVUXVersionLevel_AutoDraft_PreviewError, data.GetSoftwareConfiguration()))
+    FailWithReasons(reasons, inTheWay, settings, journal);
+  BuildPreview(lines, GetFactory()->GetResolution(), previewScans);
+  SetResult(GetFactory()->CreateBody());
+  TellCheckData({});
+}
+
+/// Both sides of the parting as one part again, which tells what it still needs.
+void QORTopAutoDraftImpl::Finish(DraftedPart& ioPart) {
+  auto& [bodies, journal, data, halves, there, way, upright, side] = ioPart;
+  DraftedSide& drafted = *side;
   if (!drafted.needsDraft) Fail(QORDraftNothingToDo);
   if (!drafted.isDrafted) FailWithReasons(drafted.left, drafted.inTheWay, settings, journal);
   std::vector<QORBody*> pieces = PutTogether(drafted.solids, journal, bodies);
@@ -962,7 +907,35 @@ int QORTopAutoDraftImpl::RunOperator() {
     if (QORAUTOOPDEBUG::IsJournalDebugEnabled()) GetJournal()->Dump(QORVUXOutput::GetOut());
   }
   SetResult(bodies.Release(result));
-  if (GetProgressBar()) GetProgressBar()->ForceComplete();
   TellCheckData(counts);
+}
+
+int QORTopAutoDraftImpl::RunOperator() {
+  const QORAutoBaseDebuggedRun switches;
+  RemoveAllWarning();  // of a run before
+  for (QORAutoBaseScan* scan : previewScans) delete scan;
+  previewScans.RemoveAll();
+  CheckInputs();
+  const QORListPtrQORFace voids = QORAutoDraftShell::FindVoids(settings.body);
+  if (voids.Size() && DraftReaches(QORVUXVersionLevel_AutoDraft_R19SP1, GetTopData().GetSoftwareConfiguration()))
+    Warn(QORDraftVoidsKept, voids);
+
+  std::unique_ptr<DraftedPart> part = std::move(_previewed);
+  if (!part || !part->IsFor(settings, GetTopData())) part = Prepare();
+  if (!settings.previewOnly && settings.bothSides)
+    FailWithReasons({{kOneByOne, QORAutoDraftShell(settings.body, settings.pulling, settings.angle).GetWalls()}}, {},
+                    settings, part->journal);
+  if (!part->side) {
+    QORVUXProgressBar progress(GetProgressBar(), 10, ShowsBothSides() ? 50 : 90);
+    part->side = DraftSide(part->upright, part->there, part->data, part->bodies, progress);
+  }
+  if (part->side->existing.Size()) Warn(QORDraftExists, part->side->existing);
+  if (settings.previewOnly)
+    Preview(*part);
+  else
+    Finish(*part);
+  if (GetProgressBar()) GetProgressBar()->ForceComplete();
+  const bool mayChange = !settings.body->IsFrozen() || (settings.parting && !settings.parting->IsFrozen());
+  if (settings.previewOnly && !mayChange) _previewed = std::move(part);
   return 0;
 }

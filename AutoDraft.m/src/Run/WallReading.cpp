@@ -13,8 +13,6 @@ const QORListPtrQORFace& WallReading::GetUneven() const {
   return *_uneven;
 }
 
-double WallReading::GetWorth() const { return kLeastWorth * (AreaOf(_plan.turning) + AreaOf(_plan.leaning)); }
-
 /// Below a wall that hangs the underside must go on, to close the room behind it. Few round ones do that well.
 bool WallReading::EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const {
   constexpr double kRound = .01;  // of a slope
@@ -46,10 +44,8 @@ WallWay WallReading::Swap(const WallWay& iWay) const {
 }
 
 void WallReading::Read(WallWay& ioWay) const {
-  ioWay.turning =
-      std::make_shared<QORWallDraft>(_solid->GetFactory(), QORTopData(), _solid, _settings.pulling, _settings.angle,
-                                     _settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
-  QORWallDraft& draft = *ioWay.turning;
+  QORWallDraft draft(_solid->GetFactory(), QORTopData(), _solid, _settings.pulling, _settings.angle,
+                     _settings.adds ? QORWallDraft::Add : QORWallDraft::Remove);
   draft.KeepFaces(_plan.staying), draft.KeepFaces(ioWay.hanging);
   if (ioWay.takesFromBelow)
     draft.SetFromBelow(_plan.fromBelow);
@@ -57,9 +53,9 @@ void WallReading::Read(WallWay& ioWay) const {
     draft.KeepFaces(_plan.fromBelow);
   draft.SetJoinsTouching(ioWay.joinsTouching);
   draft.SetBudget(_budget);
-  draft.Sketch(!_settings.previewOnly);
+  draft.Sketch(true);
   _budget = draft.GetBudget();
-  ioWay.refusals = draft.GetRefusals(), ioWay.mayCutColumns = draft.MayCutColumns();
+  ioWay.mayCutColumns = draft.MayCutColumns();
   QORListPtrQORFace others, stuck;
   for (const QORDraftRefusal& one : draft.GetLeft()) {
     ioWay.left.AppendUnique(one.wall);
@@ -90,12 +86,6 @@ bool WallReading::HasTimeForColumns() const {
   return _budget >= kFace * _solid->GetFaces().Size();
 }
 
-bool WallReading::MayTurnFromBelow(const WallWay& iAlone) const {
-  const bool leavesAny =
-      std::ranges::any_of(iAlone.left, [&](QORFace* wall) { return _plan.fromBelow.Locate(wall) > 0; });
-  return !leavesAny || (iAlone.mayCutColumns && HasTimeForColumns());
-}
-
 bool WallReading::CanTurnFromBelow() const {
   WallPlan plan = _plan;
   for (QORFace* wall : _plan.turning)
@@ -110,32 +100,4 @@ bool WallReading::CanTurnFromBelow() const {
 
 bool WallReading::LeavesAnyBeside(const WallWay& iWay, const QORListPtrQORFace& iWalls) const {
   return std::any_of(iWay.left.begin(), iWay.left.end(), [&](QORFace* left) { return IsBeside(_solid, left, iWalls); });
-}
-
-WallWay WallReading::Choose(bool iTakesFromBelow) const {
-  const double budget = _budget;
-  WallWay best = GetUsual();
-  best.takesFromBelow &= iTakesFromBelow;
-  Read(best);
-  const auto tryOut = [&](WallWay iOther, bool iIsNeeded) {
-    _budget = budget;  // as if nothing had been tried
-    Read(iOther);
-    if (iIsNeeded || iOther.areaLeft < best.areaLeft - GetWorth()) best = std::move(iOther);
-  };
-  // What some walls from below leave upright could not go with the other half of the mold any more.
-  if (best.takesFromBelow && !best.mayCutColumns &&
-      (best.leavesFromBelow || (LeavesMuch(best) && !TakesLong() && LeavesAnyBeside(best, _plan.fromBelow)))) {
-    WallWay apart;
-    apart.hanging = best.hanging, apart.takesFromBelow = false, apart.joinsTouching = best.joinsTouching;
-    tryOut(apart, best.leavesFromBelow);
-  }
-  // The draft also tries to hang uneven walls that turn at first. On so large a part few of them do, and the others
-  // turn after all.
-  if (best.hanging.Size() && LeavesMuch(best) && LeavesAnyBeside(best, GetUneven())) tryOut(Swap(best), false);
-  if (!best.joinsTouching && LeavesMuch(best)) {
-    WallWay together;
-    together.takesFromBelow = best.takesFromBelow;
-    tryOut(together, false);
-  }
-  return best;
 }

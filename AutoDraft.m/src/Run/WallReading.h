@@ -1,5 +1,4 @@
 #pragma once
-#include <memory>
 #include <optional>
 #include <vector>
 
@@ -13,21 +12,18 @@ struct WallWay {
   bool takesFromBelow = true;  // walls from below turn with the others, not with the other half of the mold
   bool joinsTouching = true;   // walls that touch in a corner turn about one line
 
-  std::shared_ptr<QORWallDraft> turning;  // the sketch of those that turn, which knows their lines
-  std::vector<QORDraftRefusal> refusals;  // what was in the way at first
-  QORListPtrQORFace left;                 // walls that could not turn
-  bool leavesFromBelow = false;           // some of them are from below
-  bool mayCutColumns = false;             // the draft may free some of them in a way that places don't tell
-  double areaLeft = 0;                    // of the others
-  double areaStuck = 0;                   // without those beside walls that hang: they may turn after these
+  QORListPtrQORFace left;        // walls that could not turn
+  bool leavesFromBelow = false;  // some of them are from below
+  bool mayCutColumns = false;    // the draft may free some of them in a way that places don't tell
+  double areaLeft = 0;           // of the others
+  double areaStuck = 0;          // without those beside walls that hang: they may turn after these
 };
 
 /// Whether a wall is one of some others, or next to one.
 bool IsBeside(QORBody* iSolid, QORFace* iWall, const QORListPtrQORFace& iOthers);
 
-/// Reads what is to become of walls: which turn, and about which line, which hang and which wait. A preview shows the
-/// way that leaves the least. The draft tries the same ways in the same order, as solids may fail where places do not,
-/// and asks here whether another one is worth its time.
+/// Reads what is to become of walls: which turn, which hang and which wait. Solids may fail where places do not, so the
+/// draft tries its ways all the same, and asks here whether another one is worth its time.
 class WallReading {
  public:
   /// The solid may have changed since its plan was made. Readings take from this budget, which may be apart from that
@@ -37,8 +33,6 @@ class WallReading {
   const QORListPtrQORFace& GetUneven() const;
   /// The way that is tried first.
   WallWay GetUsual() const;
-  /// That which leaves the least upright; of equal ones the usual. Walls from below may have to wait.
-  WallWay Choose(bool iTakesFromBelow = true) const;
   /// The same with uneven walls turning where they hang, and the other way round.
   WallWay Swap(const WallWay& iWay) const;
   void Read(WallWay& ioWay) const;
@@ -46,14 +40,10 @@ class WallReading {
   bool TakesLong() const;
   /// Whether all walls from below can turn with those beside them. The others are read only where columns may help.
   bool CanTurnFromBelow() const;
-  /// The same from what is left of them without any others. That is read for the other half of the mold anyway.
-  bool MayTurnFromBelow(const WallWay& iAlone) const;
   /// Whether one of some walls, or one beside it, cannot turn.
   bool LeavesAnyBeside(const WallWay& iWay, const QORListPtrQORFace& iWalls) const;
 
  private:
-  double GetWorth() const;  // by how much less another way must leave
-  bool LeavesMuch(const WallWay& iWay) const { return iWay.areaLeft > 0 && iWay.areaLeft > GetWorth(); }
   bool HasTimeForColumns() const;
   bool EndsOnRoundUnderside(const QORListPtrQORFace& iWalls) const;
 

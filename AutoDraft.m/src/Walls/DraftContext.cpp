@@ -18,7 +18,8 @@ static constexpr double kStepOfProgress = 0.2;
 
 Bodies::~Bodies() {
   if (QORAUTOOPDEBUG::IsNoCleanDebugEnabled()) return;  // developers look at them
-  for (auto body = _bodies.rbegin(); body != _bodies.rend(); ++body) (*body)->GetFactory()->Remove(*body, 1);
+  for (auto body = _bodies.rbegin(); body != _bodies.rend(); ++body)
+    if (QORGeoFactory* const factory = (*body)->GetFactory()) factory->Remove(*body, 1);
 }
 QORBody* Bodies::Keep(QORBody* iBody) {
   if (iBody && std::find(_bodies.begin(), _bodies.end(), iBody) == _bodies.end()) _bodies.push_back(iBody);
@@ -27,6 +28,9 @@ QORBody* Bodies::Keep(QORBody* iBody) {
 QORBody* Bodies::Release(QORBody* iBody) {
   std::erase(_bodies, iBody);
   return iBody;
+}
+bool Bodies::AreThere() const {
+  return std::ranges::all_of(_bodies, [](QORBody* body) { return body->GetFactory() != nullptr; });
 }
 
 QORListPtrQORFace ImagesOf(const QORListPtrQORFace& iFaces, QORVUXJournalList& iJournal, QORBody* iLater) {
@@ -70,12 +74,13 @@ WallPlan::WallPlan(const DraftSettings& iSettings, const MoldHalf& iHalf)
     : turning(iHalf.faces.GetWalls()),
       leaning(iHalf.faces.GetLeaning()),
       fromBelow(iHalf.fromBelow),
-      unevenBelow(FindUnevenWalls(FromBelow(iSettings), iHalf.solid, iHalf.fromBelow)),
       staying(iHalf.kept) {
   staying.Append(iHalf.hanging), staying.Append(iHalf.faces.GetVoids());
   for (QORListPtrQORFace* walls : {&turning, &leaning})
     walls->Remove(iHalf.kept), walls->Remove(iHalf.hanging), walls->Remove(fromBelow);
-  fromBelow.Remove(unevenBelow), staying.Append(unevenBelow);
+  // Those that end at several heights wait for the other half of the mold, which lays zones there.
+  const QORListPtrQORFace uneven = FindUnevenWalls(FromBelow(iSettings), iHalf.solid, iHalf.fromBelow);
+  fromBelow.Remove(uneven), staying.Append(uneven);
 }
 
 // ------------------------------------------------------------------ the kernel's work

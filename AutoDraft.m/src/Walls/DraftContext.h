@@ -23,9 +23,10 @@ class Bodies {
   ~Bodies();
   QORBody* Keep(QORBody* iBody);
   QORBody* Release(QORBody* iBody);  // the caller's from now on
+  bool AreThere() const;             // callers may clean up a factory between two runs
 
  private:
-  std::vector<QORBody*> _bodies;
+  std::vector<QORWatched<QORBody>> _bodies;
 };
 
 /// Why faces still need a draft.
@@ -50,16 +51,14 @@ struct MoldHalf {
   bool hasRounds = true;  // that need a draft, too
 };
 
-/// What is to become of the walls of a solid. The draft, its preview and its zones start from this.
+/// What is to become of the walls of a solid. The draft and its zones start from this.
 struct WallPlan {
   WallPlan(const DraftSettings& iSettings, const MoldHalf& iHalf);
 
   QORListPtrQORFace turning;    // upright ones
   QORListPtrQORFace leaning;    // those that hang over: they have no draft in their places
   QORListPtrQORFace fromBelow;  // turn with the others, the other way
-  /// Of these, walls that end at several heights. They wait for the other half of the mold, which lays zones there.
-  QORListPtrQORFace unevenBelow;
-  QORListPtrQORFace staying;  // those, too
+  QORListPtrQORFace staying;
   bool ordersCorners = true;  // in a run by zones; else the kernel closes them as it can
 };
 /// Whether uneven walls hang from their borders in the first way that is tried, and turn only if that leaves some
