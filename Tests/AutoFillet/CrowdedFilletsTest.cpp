@@ -675,9 +675,11 @@ TEST(AutoFillet, AFilletThatHasRunOutIsNotLaidAgain) {
     cut->Run();
     plate = cut->GetResult();
   }
-  const std::clock_t start = std::clock();
+  [[maybe_unused]] const std::clock_t start = std::clock();
   EXPECT_TRUE(Measures::IsValid(run.Result(QORCreateTopAutoFillet(&run.factory, run.data, plate, 20, 20))));
+#ifndef __SANITIZE_ADDRESS__  // all takes ten times as long
   EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 20);  // of all processors; it takes two
+#endif
 }
 
 // Ribs 2 mm thick on a plate of 3 mm: fillets share the room at the ribs, where there is none for two of their radius,

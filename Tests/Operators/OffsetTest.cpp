@@ -896,8 +896,9 @@ TEST(Offset, AFoldInASmallPartOfASheetIsNoResult) {
     for (QOROffsetOperator* const operation : std::initializer_list<QOROffsetOperator*>{&offset, &layer}) {
       const auto error = QORTry([&] { operation->Run(); });
       EXPECT_EQ(bool(error), way == -2) << way;
-      if (error)
+      if (error) {
         EXPECT_NE(std::string(error->GetMessageText().CastToCharPtr()).find("bends more tightly"), std::string::npos);
+      }
     }
   }
 }

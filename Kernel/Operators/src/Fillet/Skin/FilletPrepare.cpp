@@ -321,7 +321,8 @@ void NoteTurn(TopoDS_Edge& edge, const TopoDS_Face& one, const TopoDS_Face& othe
     if (!BRep_Tool::HasContinuity(edge, one, other)) return {};
     return BRep_Tool::Continuity(edge, one, other);
   };
-  marks.Add(now().value_or(GeomAbs_Shape(-1)));
+  const auto before = now();
+  marks.Add(before ? double(*before) : -1);
   const auto found = known.turns.find(marks);
   if (found == known.turns.end()) {
     NoteTurn(edge, one, other);
