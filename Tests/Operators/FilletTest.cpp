@@ -435,6 +435,22 @@ TEST(Fillet, NumbersTheRailsOfEachSupport) {
   EXPECT_TRUE((isOn(101, {50, 6, 40}) && isOn(102, {50, 0, 34})) || (isOn(102, {50, 6, 40}) && isOn(101, {50, 0, 34})));
 }
 
+// The long faces of the bar are in halves, and only those at x > 10 lie beside the corner.
+TEST(Fillet, CornersComeFromTheFacesBesideThem) {
+  QORGeoFactory factory;
+  QORBody* const bar = Shapes::SplitBar(&factory);
+  Filleted result;
+  Fillet(result, bar, EdgesAt(bar, {{15, 0, 0}, {20, 5, 0}, {20, 0, 5}}), 2);
+  ASSERT_TRUE(result.body);
+  QORFace* const corner = Shapes::FaceAt(result.body, {19, 1, 1});
+  std::set<QORGeometry*> origins, expected;
+  for (QORVUXJournalItem* item : result.journal.GetItems())
+    if (item->GetLastObjs()->Locate(corner)) origins.insert(item->GetFirstObjs()->begin(), item->GetFirstObjs()->end());
+  for (const QORMathPoint& place : std::vector<QORMathPoint>{{15, 5, 0}, {15, 0, 5}, {20, 5, 5}})
+    expected.insert(Shapes::FaceAt(bar, place));
+  EXPECT_EQ(origins, expected);
+}
+
 struct SupportCase {
   const char* name;
   std::function<QORBody*(QORGeoFactory*)> make;

@@ -369,8 +369,11 @@ QORShapes History::OriginsOf(const TopoDS_Face& strip, const Supports& supports,
   QORShapes origins, lines;
   for (const QORShapes& side : supports)
     for (const TopoDS_Shape& origin : side) AddOnce(origins, origin);
-  for (const Neighbour& beside : NeighboursOf(strip, skin))
+  const std::vector<Neighbour> neighbours = NeighboursOf(strip, skin);
+  for (const Neighbour& beside : neighbours)
     if (Seek(&Past::joined, beside.roots.front())) lines.push_back(beside.border);
+  if (lines.empty())  // a piece in a corner touches them at a point at most
+    for (const Neighbour& beside : neighbours) lines.push_back(beside.border);
   return Reached(lines, origins);
 }
 
