@@ -168,7 +168,7 @@ QORWorkerMessage QORWorkerUnpack(const std::string& iBytes) {
   size_t at = 0;
   const std::string numbers = Take(iBytes, at);
   message.numbers.resize(numbers.size() / sizeof(double));
-  std::memcpy(message.numbers.data(), numbers.data(), message.numbers.size() * sizeof(double));
+  if (!numbers.empty()) std::memcpy(message.numbers.data(), numbers.data(), numbers.size());
   const std::string texts = Take(iBytes, at);
   for (size_t text = 0; text < texts.size();) message.texts.push_back(Take(texts, text));
 
