@@ -168,7 +168,8 @@ QORWorkerMessage QORWorkerUnpack(const std::string& iBytes) {
   size_t at = 0;
   const std::string numbers = Take(iBytes, at);
   message.numbers.resize(numbers.size() / sizeof(double));
-  if (!numbers.empty()) std::memcpy(message.numbers.data(), numbers.data(), numbers.size());
+  if (!message.numbers.empty())
+    std::memcpy(message.numbers.data(), numbers.data(), message.numbers.size() * sizeof(double));
   const std::string texts = Take(iBytes, at);
   for (size_t text = 0; text < texts.size();) message.texts.push_back(Take(texts, text));
 
