@@ -126,7 +126,10 @@ void SweptSurface::Turn(const gp_Ax1& iAxis, const Handle(Geom_Curve) & iCurve, 
   if (const auto line = Handle(Geom_Line)::DownCast(iCurve); !line.IsNull()) return TurnLine(iAxis, line, iFrom, iTo);
   if (const auto circle = Handle(Geom_Circle)::DownCast(iCurve); !circle.IsNull())
     return TurnCircle(iAxis, circle, iFrom, iTo);
-  Set(FreeForm, new Geom_SurfaceOfRevolution(iCurve, iAxis));
+  // Who measures its distances asks for all of the curve. Far out on a hyperbola there are no numbers left.
+  Handle(Geom_Curve) curve = iCurve;
+  if (Precision::IsInfinite(curve->LastParameter())) curve = new Geom_TrimmedCurve(curve, iFrom, iTo);
+  Set(FreeForm, new Geom_SurfaceOfRevolution(curve, iAxis));
 }
 
 void SweptSurface::TurnLine(const gp_Ax1& iAxis, const Handle(Geom_Line) & iLine, double iFrom, double iTo) {
