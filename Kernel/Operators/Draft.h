@@ -1,7 +1,5 @@
 #pragma once
-#include <memory>
 #include <string>
-#include <utility>
 #include <vector>
 
 #include "Base/Collection.h"
@@ -9,11 +7,6 @@
 #include "Operators/Fillet.h"
 #include "Operators/Rules/FaceSlopes.h"
 #include "Topology/RecordFields.h"
-
-class QORShapeRun;
-namespace drafts {
-class Sketch;
-}
 
 /// An attempt to incline a wall that came to nothing.
 struct QORDraftRefusal {
@@ -33,8 +26,7 @@ struct QORDraftLine {
     Landing = 3   // where they end
   } kind;
   std::vector<QORMathPoint> points;
-  QORMathVector normal;     // of the face beside them, out of the part
-  QORFace* face = nullptr;  // beside a wall that turns, or the wall itself, of one that hangs; of the part as it is
+  QORMathVector normal;  // of the face beside them, out of the part
 };
 
 /// A solid whose walls are inclined by an angle to the way it leaves its mold. Each wall turns about a level line: at
@@ -71,16 +63,10 @@ class QORExport QORWallDraft : public QORTopOperator {
   /// touching, which takes more matter than a surface that hangs over the other wall.
   void SetJoinsTouching(bool iJoins) { _joinsTouching = iJoins; }
   int RunOperator() override;
-  /// What a run would do, without a body. Walls that would stay are told as after a run. Before a run it reads the
-  /// solid as that will, so that this is done; where lines are all that is asked for there is a quicker way.
-  void Sketch(bool iIsBeforeRun);
-  /// After a sketch: whether a run would look for such columns, with which more walls may go than are told. Once its
-  /// lines are found: whether they free these walls.
-  bool MayCutColumns() const;
-  /// The same, round the walls that would turn. That takes from the budget, too.
-  std::vector<QORDraftLine> FindLines();
-  /// The corners that these walls would take with them, each with its new place.
-  std::vector<std::pair<QORMathPoint, QORMathPoint>> FindMoved() const;
+  /// What a run would do, as far as places tell, without a body. Walls that would stay are told as after a run.
+  void Foresee();
+  /// After that: whether a run would look for such columns, with which more walls may go than are told.
+  bool MayCutColumns() const { return _mayCutColumns; }
 
   // After the run.
   const std::vector<QORDraftRefusal>& GetLeft() const { return _left; }  // walls that had to stay
@@ -92,9 +78,7 @@ class QORExport QORWallDraft : public QORTopOperator {
   QORMathDirection _pulling;
   double _angle, _budget = 15, _budgetLeft = _budget;
   int _mode;
-  bool _leavesColumns = true, _joinsTouching = true;
-  std::shared_ptr<QORShapeRun> _sketched;  // its tries lay the solid's edges on new faces, so it has copies
-  std::shared_ptr<drafts::Sketch> _sketch;
+  bool _leavesColumns = true, _joinsTouching = true, _mayCutColumns = false;
   QORListPtrQORFace _kept, _fromBelow;
   std::vector<QORDraftRefusal> _left, _refusals;
 };

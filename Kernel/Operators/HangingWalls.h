@@ -34,8 +34,6 @@ class QORExport QORHangingWalls : public QORTopOperator {
   void SetBudgetForWedges(double iSeconds) { _forWedges = iSeconds; }
   double GetBudgetForWedges() const { return _forWedges; }
   int RunOperator() override;  // no result when all walls stay
-  /// Where the new surfaces would hang, without a body. With a budget for wedges all walls that can get one do.
-  std::vector<QORDraftLine> Sketch() const;
 
   // After the run.
   const std::vector<QORDraftRefusal>& GetLeft() const { return _left; }  // walls that stay as they were

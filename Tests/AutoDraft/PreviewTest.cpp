@@ -124,6 +124,14 @@ TEST(DraftPreview, ForeseesBordersThatWouldCross) {
   EXPECT_NEAR(shown.onEdges, shown.length, .03 * shown.length);
 }
 
+// Bar and post of a tee can turn only where columns between them are cut out.
+TEST(DraftPreview, ShowsWallsBetweenColumns) {
+  OneRun run;
+  const Shown shown = Compare(run, Shapes::Tee(&run.factory), QORMathDirection(0, 0, 1), 3, QORDraftLine::Landing);
+  EXPECT_GT(shown.length, 0);
+  EXPECT_NEAR(shown.onEdges, shown.length, 1e-6);
+}
+
 // The surface of a chamfer below a wall goes on from that of the wall: there is no line between them.
 TEST(DraftPreview, ShowsNoLineBetweenAWallAndWhatLeansBelowIt) {
   OneRun run;

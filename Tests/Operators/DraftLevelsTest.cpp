@@ -69,8 +69,8 @@ TEST(WallDraft, ALowerLevelLeavesNoWallBesideAPostUpright) {
             std::vector<bool>({true, false, true, false, true, false}));
 }
 
-/// Without time for it both turn about the upper border of the post, and so they do in a sketch.
-TEST(WallDraft, ASketchLowersABarOnlyWhereARunHasTimeForIt) {
+/// Without time for it both turn about the upper border of the post.
+TEST(WallDraft, ABarIsLoweredOnlyWhereThereIsTimeForIt) {
   const double slope = std::tan(5 * M_PI / 180);
   for (const bool hasTime : {true, false}) {
     SCOPED_TRACE(hasTime);
@@ -81,15 +81,9 @@ TEST(WallDraft, ASketchLowersABarOnlyWhereARunHasTimeForIt) {
     both->Run();
     QORWallDraft draft(&run.factory, run.data, both->GetResult(), QORMathDirection(0, 0, 1), 5, QORWallDraft::Add);
     draft.SetBudget(hasTime ? 15 : .05);
-    draft.Sketch(false);
-    double border = 0;  // of the bar
-    for (const QORDraftLine& line : draft.FindLines())
-      for (const QORMathPoint& point : line.points)
-        if (line.kind == QORDraftLine::Neutral && point.GetX() > 20) border = std::max(border, point.GetY());
-    EXPECT_NEAR(border, hasTime ? 5 : 5 + (10 - 4) * slope, 1e-3);
-    draft.SetBudget(hasTime ? 15 : .05);
     draft.Run();
     ASSERT_TRUE(draft.GetResult());
+    const double border = hasTime ? 5 : 5 + (10 - 4) * slope;  // of the bar
     EXPECT_EQ(Measures::AreInside(draft.GetResult(), {{40, border - .01, 3.99}, {40, border + .01, 3.99}}),
               std::vector<bool>({true, false}));
   }

@@ -413,34 +413,12 @@ TEST(WallDraft, FreeFormRoundsGoWithTheirWalls) {
   EXPECT_NEAR(Measures::Volume(drafted), volume, 1e-3);
 }
 
-// Bar and post of a tee can turn only where columns between them are cut out. The preview cuts none, and shows the
-// lines that the draft has all the same: each of them lies on it.
-TEST(WallDraft, PreviewsShowWallsBetweenColumns) {
-  OneRun run;
-  QORBody* const tee = Shapes::Tee(&run.factory);
-  QORWallDraft preview(&run.factory, run.data, tee, kUp, 3);
-  preview.Sketch(false);
-  const std::vector<QORDraftLine> lines = preview.FindLines();
-  auto* const draft = new QORWallDraft(&run.factory, run.data, tee, kUp, 3);
-  QORBody* const drafted = run.Result(draft);
-  EXPECT_TRUE(draft->GetLeft().empty());
-  bool hasFoot = false;
-  for (const QORDraftLine& line : lines)
-    for (const QORMathPoint& place : line.points) {
-      EXPECT_LT(Measures::Distance(drafted, place), 2e-3);
-      hasFoot |= line.kind == QORDraftLine::Landing && place[2] < -8 + 1e-6;
-    }
-  EXPECT_TRUE(hasFoot);
-}
-
-// The sides of steps are laid on edges that the part keeps. A second preview of a large part had found other lines.
-TEST(WallDraft, PreviewsLeaveThePartAsItIs) {
+// The sides of steps are laid on edges that the part keeps. A second draft of a large part had taken another way.
+TEST(WallDraft, ToForeseeItLeavesThePartAsItIs) {
   OneRun run;
   QORBody* const box = Shapes::BoxWithGrowingRound(&run.factory);
   const int curves = Measures::CurvesOfEdges(box);
-  QORWallDraft preview(&run.factory, run.data, box, QORMathDirection(1, 0, 0), 3);
-  preview.Sketch(false);
-  EXPECT_FALSE(preview.FindLines().empty());
+  QORWallDraft(&run.factory, run.data, box, QORMathDirection(1, 0, 0), 3).Foresee();
   EXPECT_EQ(Measures::CurvesOfEdges(box), curves);
 }
 

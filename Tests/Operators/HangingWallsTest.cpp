@@ -462,48 +462,37 @@ TEST(HangingWalls, WedgesBesideAHigherCornerKeepTheirBorders) {
   EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part), sides + corner, 1e-3);
 }
 
-/// The end of a lying rod hangs from the upper half of its rim, wherever the edges of that begin.
-TEST(HangingWalls, ASketchOfAWedgeOnARoundEndShowsHalfOfItsRim) {
+/// The end of a lying rod hangs from its crown, wherever the edges of its rim begin.
+TEST(HangingWalls, AWedgeOnARoundEndHangsFromItsCrown) {
   for (const QORMathDirection& pulling : {QORMathDirection(1, 0, 0), QORMathDirection(0, 1, 0)}) {
     QORGeoFactory factory;
     QORBody* const rod = Shapes::Cylinder(&factory, 5, 20);
     QORHangingWalls hanging(&factory, QORTopData(), rod, FacesAt(rod, {{0, 0, 20}}), pulling, 3, true);
     hanging.SetBudget(0);  // for ribbons
-    double length = 0;
-    for (const QORDraftLine& line : hanging.Sketch())
-      for (size_t i = 0; i < line.points.size() && line.kind == QORDraftLine::Neutral; i++) {
-        const double height = (line.points[i] - QORMathPoint()) * pulling;
-        EXPECT_GT(height, 0);
-        EXPECT_NEAR(line.points[i].GetZ(), 20 + (5 - height) * std::tan(3 * QORPI / 180), 1e-3);
-        if (i > 0) length += (line.points[i] - line.points[i - 1]).Norm();
-      }
-    EXPECT_NEAR(length, 5 * QORPI, 2 * 5 * QORPI / 18);  // sides of its polygon at both ends are upright
+    hanging.Run();
+    ASSERT_TRUE(hanging.GetResult());
+    // On average over the end it is as thick as in the middle.
+    EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(rod),
+                QORPI * 25 * 5 * std::tan(3 * QORPI / 180), 1e-3);
   }
 }
 
 /// All of a wall that ends at two heights hangs from the upper one: the lower border stands out by then.
-TEST(HangingWalls, ASketchOfAWedgeShowsItsLedge) {
+TEST(HangingWalls, AWedgeOnAWallOfTwoHeightsHasALedge) {
   QORGeoFactory factory;
   QORBody* const part =
       Shapes::Bar(&factory, {{0, 0, 0}, {40, 0, 0}, {40, 0, 10}, {20, 0, 10}, {20, 0, 20}, {0, 0, 20}}, {0, 30, 0});
   QORHangingWalls hanging(&factory, QORTopData(), part, FacesAt(part, {{10, 0, 5}}), {0, 0, 1}, 3, true);
   hanging.SetBudget(0);  // for ribbons
-  const double slope = std::tan(3 * QORPI / 180);
-  const std::vector<std::pair<QORDraftLine::Kind, std::vector<QORMathPoint>>> lines{
-      {QORDraftLine::Neutral, {{0, 0, 20}, {20, 0, 20}}},
-      {QORDraftLine::Neutral, {{20, -10 * slope, 10}, {40, -10 * slope, 10}}},
-      {QORDraftLine::Landing, {{0, -20 * slope, 0}, {40, -20 * slope, 0}}}};
-  const std::vector<QORDraftLine> sketch = hanging.Sketch();
-  EXPECT_EQ(sketch.size(), lines.size());
-  for (const auto& [kind, ends] : lines)
-    EXPECT_TRUE(std::ranges::any_of(
-        sketch,
-        [&, kind = kind, ends = ends](const QORDraftLine& line) {
-          const auto isAt = [](const QORMathPoint& a, const QORMathPoint& b) { return (a - b).Norm() < 1e-6; };
-          return line.kind == kind && ((isAt(line.points.front(), ends[0]) && isAt(line.points.back(), ends[1])) ||
-                                       (isAt(line.points.front(), ends[1]) && isAt(line.points.back(), ends[0])));
-        }))
-        << "from height " << ends[0].GetZ();
+  hanging.Run();
+  ASSERT_TRUE(hanging.GetResult());
+  EXPECT_TRUE(Measures::IsValid(hanging.GetResult()));
+  const double slope = std::tan(3 * QORPI / 180), ledge = 10 * slope, little = .001;
+  EXPECT_NEAR(Measures::Volume(hanging.GetResult()) - Measures::Volume(part),
+              20 * 20 * (20 * slope) / 2 + 20 * 10 * (ledge + 20 * slope) / 2, 1e-3);
+  EXPECT_EQ(
+      Measures::AreInside(hanging.GetResult(), {{30, little - ledge, 10 - little}, {30, -ledge / 2, 10 + little}}),
+      std::vector<bool>({true, false}));
 }
 
 /// Nor is one left out that leans already, but by less than the angle. The ground beside it, a leaning cylinder, falls
@@ -555,8 +544,6 @@ TEST(HangingWalls, WedgesOnBothSidesOfAPartingLine) {
   QORHangingWalls hanging(&factory, QORTopData(), part,
                           FacesAt(part, {{inside, kWidth / 2, 7.5}, {inside, kWidth / 2, 2.5}}), {0, 0, 1}, 3, true);
   hanging.SetBudget(0);  // for ribbons
-  for (const QORDraftLine& line : hanging.Sketch())
-    for (const QORMathPoint& point : line.points) EXPECT_GT(std::abs(point.GetZ() - 5), 4.9);
   hanging.Run();
   ASSERT_TRUE(hanging.GetResult());
   EXPECT_EQ(hanging.GetLeft().size(), 0u);

@@ -53,7 +53,7 @@ void WallReading::Read(WallWay& ioWay) const {
     draft.KeepFaces(_plan.fromBelow);
   draft.SetJoinsTouching(ioWay.joinsTouching);
   draft.SetBudget(_budget);
-  draft.Sketch(true);
+  draft.Foresee();
   _budget = draft.GetBudget();
   ioWay.mayCutColumns = draft.MayCutColumns();
   QORListPtrQORFace others, stuck;

@@ -5,12 +5,14 @@
 #include <TopoDS.hxx>
 #include <unordered_map>
 
+#include "Base/Error.h"
+#include "Base/Progress.h"
 #include "ComputedOperator.h"
+#include "Draft/DraftLines.h"
 #include "Draft/DraftMeshes.h"
 #include "Draft/DraftRoads.h"
 #include "Draft/DraftStrip.h"
 #include "Draft/Read/DraftSlopes.h"
-#include "DraftLines.h"
 #include "Geometry/OcctGeometry.h"
 #include "Maths/Constants.h"
 #include "Topology/BodyBuilding.h"
@@ -54,52 +56,40 @@ QORImplementRecord(QORWallDraft, WallDraft, .version = 6) {
   return new QORWallDraft(iFactory, iData, iInputs.Body(1), QORMathDirection(0, 0, 1), 1);
 }
 
-void QORWallDraft::Sketch(bool iIsBeforeRun) {
+/// What is no run of its own ends when the user interrupts the one that it is part of.
+static void PollOfRun() {
+  QORVUXProgressBar* const bar = QORVUXProgressBar::OfRun();
+  if (bar && bar->MustInterruptExecution()) QORError::Throw(QORVUXInterruptCreation());
+}
+
+void QORWallDraft::Foresee() {
   std::unordered_map<const void*, std::vector<QORFace*>> faces;
   const auto keyOf = [](const TopoDS_Shape& shape) { return static_cast<const void*>(shape.TShape().get()); };
-  _sketched = std::make_shared<QORShapeRun>(*this);
-  const std::shared_ptr<QORShapeRun> run = _sketched;
-  for (QORFace* face : _solid->GetFaces()) faces[keyOf(run->GetShape(face))].push_back(face);
+  QORShapeRun run(*this);  // tries lay the solid's edges on new faces, so it has copies
+  for (QORFace* face : _solid->GetFaces()) faces[keyOf(run.GetShape(face))].push_back(face);
   const auto faceOf = [&](const TopoDS_Shape& shape) -> QORFace* {
     for (QORFace* face : faces[keyOf(shape)])
-      if (run->GetShape(face).IsSame(shape)) return face;
+      if (run.GetShape(face).IsSame(shape)) return face;
     return nullptr;
   };
   TopTools_MapOfShape kept, fromBelow;
-  for (QORFace* face : _kept) kept.Add(run->GetShape(face));
-  for (QORFace* face : _fromBelow) fromBelow.Add(run->GetShape(face));
+  for (QORFace* face : _kept) kept.Add(run.GetShape(face));
+  for (QORFace* face : _fromBelow) fromBelow.Add(run.GetShape(face));
+  drafts::Refusals refusals, left;
   const drafts::Terms terms{gp_Dir(QORToOcct(QORMathVector(_pulling))),
                             _angle * QORPI / 180,
                             _mode == Remove,
-                            [kept](const TopoDS_Face& face) { return kept.Contains(face); },
-                            [fromBelow](const TopoDS_Face& face) { return fromBelow.Contains(face); },
-                            QORPollOfRun,
+                            [&](const TopoDS_Face& face) { return kept.Contains(face); },
+                            [&](const TopoDS_Face& face) { return fromBelow.Contains(face); },
+                            PollOfRun,
                             _leavesColumns,
                             _joinsTouching,
-                            nullptr,
-                            iIsBeforeRun};
-  _sketch = std::make_shared<drafts::Sketch>(run->GetShape(_solid), terms, _budget);
-  _budgetLeft = _sketch->GetBudget();
-  drafts::Refusals left;
-  for (const QORShapeFault& fault : _sketch->GetLeft()) left.Add(fault);
-  _left = left.As<QORDraftRefusal>(faceOf), _refusals = _sketch->GetRefusals().As<QORDraftRefusal>(faceOf);
-}
-
-bool QORWallDraft::MayCutColumns() const { return _sketch && _sketch->MayCutColumns(); }
-
-std::vector<QORDraftLine> QORWallDraft::FindLines() {
-  if (!_sketch) return {};
-  const std::vector<drafts::Line> lines = _sketch->FindLines();
-  _budgetLeft = _sketch->GetBudget();
-  return QORToLines(lines, _solid, [&](QORFace* face) { return _sketched->GetShape(face); });
-}
-
-std::vector<std::pair<QORMathPoint, QORMathPoint>> QORWallDraft::FindMoved() const {
-  std::vector<std::pair<QORMathPoint, QORMathPoint>> moved;
-  if (!_sketch) return moved;
-  for (const auto& [from, to] : _sketch->FindMoved())
-    moved.push_back({{from.X(), from.Y(), from.Z()}, {to.X(), to.Y(), to.Z()}});
-  return moved;
+                            &refusals};
+  _budgetLeft = _budget;
+  const drafts::Outlook outlook = drafts::Foresee(run.GetShape(_solid), terms, _budgetLeft);
+  _mayCutColumns = outlook.mayCutColumns;
+  for (const QORShapeFault& fault : outlook.left) left.Add(fault);
+  _left = left.As<QORDraftRefusal>(faceOf), _refusals = refusals.As<QORDraftRefusal>(faceOf);
 }
 
 int QORWallDraft::RunOperator() {
@@ -135,9 +125,14 @@ std::vector<QORDraftLine> QORFindDraftLines(QORBody* iDrafted, const QORListPtrQ
                                             const QORMathDirection& iPulling, QORWallDraft::Mode iMode) {
   QORShapes inclined;
   for (QORFace* face : iInclined) inclined.push_back(QORShapeRun::GetOwnShape(face));
-  return QORToLines(drafts::LinesRound(inclined, QORShapeRun::GetOwnShape(iDrafted), QORToOcct(QORMathVector(iPulling)),
-                                       iMode == QORWallDraft::Remove),
-                    iDrafted);
+  std::vector<QORDraftLine> lines;
+  for (const drafts::Line& line :
+       drafts::LinesRound(inclined, QORShapeRun::GetOwnShape(iDrafted), QORToOcct(QORMathVector(iPulling)),
+                          iMode == QORWallDraft::Remove)) {
+    QORDraftLine& made = lines.emplace_back(QORDraftLine{QORDraftLine::Kind(line.kind), {}, QORFromOcct(line.normal)});
+    for (const gp_Pnt& point : line.points) made.points.push_back(QORFromOcct(point));
+  }
+  return lines;
 }
 
 std::vector<QORFaceSlopes> QORMeasureSlopes(QORBody* iSolid, const QORListPtrQORFace& iFaces,

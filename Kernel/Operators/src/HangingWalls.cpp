@@ -5,13 +5,9 @@
 #include <iterator>
 
 #include "ComputedOperator.h"
-#include "DraftLines.h"
 #include "Hang/HangMoved.h"
 #include "Hang/HangPlan.h"
-#include "Hang/HangReflect.h"
-#include "Hang/HangSketch.h"
 #include "Hang/HangTrim.h"
-#include "Hang/HangWedge.h"
 #include "Topology/Queries.h"
 
 QORVUXImplementMetaClass(QORHangingWalls, QORTopOperator);
@@ -53,30 +49,6 @@ int QORHangingWalls::RunOperator() {
     outcome.faults.clear();
     return outcome;
   });
-}
-
-std::vector<QORDraftLine> QORHangingWalls::Sketch() const {
-  const hanging::Pull pull{gp_Dir(_pulling.GetX(), _pulling.GetY(), _pulling.GetZ()), _degrees * QORDegreeToRadian,
-                           _adds};
-  const TopoDS_Shape& solid = QORShapeRun::GetOwnShape(_solid);
-  QORShapes walls, wedged;
-  double cost = 0;
-  for (QORFace* wall : _walls) {
-    const TopoDS_Shape& shape = QORShapeRun::GetOwnShape(wall);
-    if (_forWedges > 0 && hanging::TakesWedge(shape, pull))
-      wedged.push_back(shape);
-    else
-      cost += hanging::CostOfDividing(walls.emplace_back(shape));
-  }
-  // Where the budget does not pay for dividing all of them, a run gets no further than the simple ones.
-  if (const double budget = 1e3 * _budget; cost >= budget)
-    std::erase_if(walls, [&](const TopoDS_Shape& wall) {
-      return hanging::CostOfDividing(wall) * double(_walls.Size()) >= budget;
-    });
-  std::vector<drafts::Line> lines;
-  if (!walls.empty()) lines = hanging::LinesOf(solid, walls, pull, QORPollOfRun);
-  if (!wedged.empty()) std::ranges::move(hanging::LinesOfWedges(solid, wedged, pull), std::back_inserter(lines));
-  return QORToLines(lines, _solid);
 }
 
 QORListPtrQORFace QORFindUnevenWalls(QORBody* iSolid, const QORListPtrQORFace& iWalls, const QORMathDirection& iPulling,

@@ -319,22 +319,6 @@ std::optional<Placing::Miss> Placing::Place(int iVertex) {
   return miss;
 }
 
-/// The new place of a vertex that counts as cut out, as far as it can be found: borders beside it lead there. What
-/// fails is no obstacle.
-void Placing::PlaceOut(int iVertex) {
-  if (solid.vertices[iVertex].same != iVertex || _stars[iVertex].faces.empty()) return;
-  const auto before = std::tuple(vanishing, parting, tearing, stepping);
-  bool isPlaced = false;
-  try {
-    isPlaced = !Place(iVertex);
-  } catch (const Standard_Failure& failure) {
-    QORPassOnMishap(failure);
-  }
-  std::tie(vanishing, parting, tearing, stepping) = before;
-  const gp_Pnt& from = solid.vertices[iVertex].from;
-  if (!isPlaced) solid.vertices[iVertex].to = from.Translated(GuessShift(_stars[iVertex].faces, from));
-}
-
 /// Faces that no longer meet in one point part: two corners with an edge between them.
 bool Placing::SplitCorners(const std::vector<int>& iCorners) {
   bool isDone = true;
@@ -375,7 +359,7 @@ void Placing::FindVanishing(const std::vector<int>& iMisfits, const Region& iReg
         !(_isMoved[start] || _isMoved[end]))
       continue;
     if (misfits.count(start) || misfits.count(end) || !iRegion.vertices[start] || !iRegion.vertices[end]) continue;
-    if (EndsOut(int(e)) || offsets::ShareLeft(solid, e) >= kLeastShare) continue;
+    if (offsets::ShareLeft(solid, e) >= kLeastShare) continue;
     vanishing.insert(e);
     StepAt(start), StepAt(end);
   }
@@ -435,9 +419,8 @@ Placing::Region Placing::Around(std::span<const int> iChains) const {
   return region;
 }
 
-/// The surfaces of a region, and its vertices on them. Corners: where these do not lie on all their faces. A search
-/// that is forced goes on in spite of what fails.
-bool Placing::PlaceIn(const Region& iRegion, std::vector<int>& oCorners, bool iIsForced) {
+/// The surfaces of a region, and its vertices on them. Corners: where these do not lie on all their faces.
+bool Placing::PlaceIn(const Region& iRegion, std::vector<int>& oCorners) {
   blamed.clear(), vanishing.clear(), parting.clear(), tearing.clear(), stepping.clear(), places.clear(), spots.clear();
   _leaves.clear();
   ShiftPastRounds();
@@ -452,40 +435,31 @@ bool Placing::PlaceIn(const Region& iRegion, std::vector<int>& oCorners, bool iI
                                : "a round beside an inclined wall would vanish");
         AddPlace(std::array{f});
       }
-    if (!blamed.empty() && !iIsForced) return false;
+    if (!blamed.empty()) return false;
   }
   if (_terms.poll) _terms.poll();
   _borders.resize(solid.edges.size());
   for (size_t e = 0; e < solid.edges.size(); e++) try {
       if (!solid.edges[e].alive || !iRegion.edges[e]) continue;
-      const MovedBorder border = BorderOf(e);
-      // Of a round that would vanish nobody knows where it stands, when places are looked for all the same.
-      if (iIsForced && border.kind != MovedBorder::Stays && !(border.first && border.second))
-        throw Standard_Failure("no surface");
-      _borders[e] = border;
+      _borders[e] = BorderOf(e);
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
-      if (EndsOut(int(e))) {
-        _borders[e] = {};
-        continue;
-      }
       BlameAll(solid.edges[e].faces, kNoBorder);
       AddPlace(solid.edges[e].faces);
       spots.push_back(MiddleOf(int(e)));
     }
-  if (!blamed.empty() && !iIsForced) return false;
+  if (!blamed.empty()) return false;
   _isMoved.assign(solid.vertices.size(), false);
   for (size_t v = 0; v < solid.vertices.size(); v++)
-    if (iRegion.vertices[v]) PlaceOrBlame(int(v), oCorners, iIsForced);
+    if (iRegion.vertices[v]) PlaceOrBlame(int(v), oCorners);
   if (!blamed.empty()) return false;
   FindVanishing(oCorners, iRegion);
   return vanishing.empty() || folds;
 }
 
-void Placing::PlaceOrBlame(int iVertex, std::vector<int>& ioCorners, bool iIsForced) {
+void Placing::PlaceOrBlame(int iVertex, std::vector<int>& ioCorners) {
   offsets::Vertex& vertex = solid.vertices[iVertex];
   const std::vector<int>& around = _stars[iVertex].faces;
-  if (IsOut(vertex.from)) return PlaceOut(iVertex);
   std::optional<Miss> miss;
   try {
     if (vertex.same == iVertex && !around.empty()) miss = Place(iVertex);
@@ -497,7 +471,6 @@ void Placing::PlaceOrBlame(int iVertex, std::vector<int>& ioCorners, bool iIsFor
   if (!miss) return;
   Blame(*miss);
   spots.push_back(vertex.from);
-  if (iIsForced) vertex.to = vertex.from.Translated(GuessShift(around, vertex.from));
   if (miss->parts)
     AddPlace(around);
   else
@@ -513,16 +486,6 @@ bool Placing::InclineAround(std::span<const int> iChains) {
 bool Placing::Incline() {
   std::vector<int> corners;
   return PlaceIn(All(), corners) && SplitCorners(corners) && TraceIn(All());
-}
-
-void Placing::InclineAnyway() {
-  std::vector<int> corners;
-  PlaceIn(All(), corners, true);
-  for (size_t e = 0; e < solid.edges.size(); e++) try {
-      if (solid.edges[e].alive && !solid.edges[e].pole && _borders[e].kind != MovedBorder::Stays) Trace(int(e));
-    } catch (const Standard_Failure& failure) {
-      QORPassOnMishap(failure);  // it is shown where it was
-    }
 }
 
 }  // namespace drafts

@@ -254,7 +254,7 @@ bool Placing::TraceIn(const Region& iRegion) {
       QORPassOnMishap(failure);
       miss = Miss{{{solid.edges[e].faces[0], solid.edges[e].faces[1]}}, kNoBorder};
     }
-    if (!miss || EndsOut(int(e))) continue;  // what fails where the solid counts as cut out is no obstacle
+    if (!miss) continue;
     Blame(*miss);
     spots.push_back(MiddleOf(int(e)));
     StepAlong(e);

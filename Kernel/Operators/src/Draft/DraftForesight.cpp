@@ -122,7 +122,6 @@ void MeasureSteps(offsets::Model& ioSolid) {
 void Model::MeasureBorder(int iEdge) {
   offsets::Edge& edge = solid.edges[iEdge];
   if (edge.curve == edge.guide) return;
-  if (_borders[iEdge].kind == MovedBorder::OutOfRound && !_terms.makesBody) return PrintBorder(iEdge);
   if (GeomAdaptor_Curve(edge.curve).GetType() != GeomAbs_BSplineCurve) return;
   const int spans = GeomAdaptor_Curve(edge.curve).NbKnots() - 1;
   for (const int face : edge.faces) {
@@ -135,20 +134,6 @@ void Model::MeasureBorder(int iEdge) {
         edge.tolerance = std::max(edge.tolerance, 1.2 * std::abs(height));
       }
   }
-}
-
-/// Where a wall leaves a round both run almost alike. A corner that lies far aside of the border leading there is near
-/// both surfaces all the same: only the curves that the solid gets there tell that they do not fit.
-void Model::PrintBorder(int iEdge) try {
-  offsets::Edge& edge = solid.edges[iEdge];
-  const BRep_Builder make;
-  make.MakeEdge(edge.made, edge.curve, QORSamePlace);
-  make.Range(edge.made, edge.start, edge.end);
-  for (const int face : edge.faces)
-    if (face >= 0) AddPCurve(solid.faces[face], StartFace(face, !Changes(face)), edge);
-} catch (const Standard_Failure& failure) {  // the solid would lack the faces there
-  QORPassOnMishap(failure);
-  solid.edges[iEdge].tolerance = _size;
 }
 
 /// Of all faces but some, the places where a border that has moved runs across another one.
@@ -172,8 +157,7 @@ std::vector<std::vector<gp_Pnt>> Model::FindCrossings(const std::vector<char>& i
     std::vector<int> edges;
     for (const offsets::Loop& loop : solid.faces[f].loops)
       for (const offsets::Use& use : loop)
-        if (!iBut[f] && solid.faces[f].alive && !solid.edges[use.edge].pole && !EndsOut(use.edge))
-          edges.push_back(use.edge);
+        if (!iBut[f] && solid.faces[f].alive && !solid.edges[use.edge].pole) edges.push_back(use.edge);
     if (std::ranges::all_of(edges, [&](int edge) { return _keepsEdge[edge]; })) continue;
     for (const int edge : edges)
       if (!courses[edge]) courses[edge].emplace(solid.edges[edge]);
@@ -197,7 +181,7 @@ bool Model::StepsClose() {
     const int upper = IsOutside(first, second) ? first : second, lower = upper == first ? second : first;
     for (const bool last : {false, true}) {
       const int from = End(lower, last), to = End(upper, last);
-      if (from != to && !IsOut(solid.vertices[from].from) && solid.vertices[from].to.IsEqual(solid.vertices[to].to, 0))
+      if (from != to && solid.vertices[from].to.IsEqual(solid.vertices[to].to, 0))
         return AddPlace(beside), BlameAll(beside, kNoStep);
       if (from != to) risers[{from, to}]++;
     }
@@ -205,21 +189,8 @@ bool Model::StepsClose() {
   bool close = true;
   for (const auto& [ends, count] : risers)
     for (const int end : ends)
-      if (count < 2 && !IsOut(solid.vertices[end].from)) close = BlameAll(_stars[end].faces, kOpenStep);
+      if (count < 2) close = BlameAll(_stars[end].faces, kOpenStep);
   return close;
-}
-
-/// The sides of steps, as the solid gets them: few fit between borders that have moved in different ways.
-bool Model::JoinStepsOnly() {
-  const BRep_Builder make;
-  for (offsets::Vertex& vertex : solid.vertices) make.MakeVertex(vertex.made, vertex.to, QORSamePlace);
-  for (size_t e = 0; e < solid.edges.size(); e++)
-    if (solid.edges[e].alive && solid.edges[e].opens) BuildOwnEdge(int(e));
-  for (const auto& [first, second] : solid.steps)
-    for (const int border : {first, second})
-      if (solid.edges[border].alive) BuildOwnEdge(border);
-  _keepsFace.resize(solid.faces.size());
-  return JoinSteps();
 }
 
 /// Whether each face has borders that fit it and do not cross; else the chains in the way are blamed.
@@ -240,12 +211,7 @@ bool Model::Foresee() {
     if (solid.edges[e].alive && !_keepsEdge[e]) MeasureBorder(int(e));
   }
   MeasureSteps(solid);
-  // A run that asks about a way beforehand will join them itself.
-  if (solid.steps.empty() || _terms.makesBody) return LooksSound() && StepsClose();
-  Model joined(*this);
-  if (joined.JoinStepsOnly() && joined.LooksSound()) return StepsClose();
-  *this = std::move(joined);
-  return false;
+  return LooksSound() && StepsClose();
 }
 
 }  // namespace drafts

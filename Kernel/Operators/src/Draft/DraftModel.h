@@ -11,7 +11,7 @@
 //   model.Incline()              DraftSurfaces.h     the surfaces of today's try
 //                                DraftBorders.h      which of them cross in each border
 //                                DraftPlacing.h      new places of the vertices, and new edges
-//   model.Foresee()              DraftForesight.cpp  whether its faces would be sound, for previews and readings
+//   model.Foresee()              DraftForesight.cpp  whether its faces would be sound
 //   model.Build()                DraftShape.cpp      the shape; cells that nothing has changed stay as they are
 //
 // Each class builds on the one before it, and knows none after it: OldShape, Roles, Surfaces, Borders, Placing, Model.
@@ -21,14 +21,10 @@
 #include "Draft/DraftPlacing.h"
 #include "Offset/Result/OffsetArrange.h"
 
-class GeomAdaptor_Curve;
-
 namespace drafts {
 
 constexpr char kNoStep[] = "no step could be built beside an inclined wall";
 constexpr char kOpenStep[] = "a step beside an inclined wall would not close";
-
-struct Line;
 
 /// The inclined shape, or what would be wrong with it.
 class Model : public Placing {
@@ -39,7 +35,6 @@ class Model : public Placing {
   bool Foresee();
   /// The shape; null when a face of it is not sound, with its chains blamed.
   offsets::Built Build();
-  std::vector<Line> FindLines() const;  // round the walls that turn, as they are placed now
 
  private:
   // Its cells (DraftShape.cpp).
@@ -63,13 +58,9 @@ class Model : public Placing {
 
   // What is known of that before (DraftForesight.cpp).
   void MeasureBorder(int iEdge);
-  void PrintBorder(int iEdge);
   std::vector<std::vector<gp_Pnt>> FindCrossings(const std::vector<char>& iBut) const;
-  bool JoinStepsOnly();
   bool LooksSound();
   bool StepsClose();
-
-  std::optional<Line> LineAt(int iEdge, int iWall, const GeomAdaptor_Curve& iCurve, double iPlace) const;
 
   std::vector<char> _keepsVertex, _keepsEdge, _keepsFace, _grows;
 };

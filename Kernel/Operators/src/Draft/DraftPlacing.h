@@ -24,8 +24,6 @@ class Placing : public Borders {
   /// The same for what lies round some chains only, where the others are known to do: most tries end here. The others
   /// could not go on from the corners that it splits.
   bool InclineAround(std::span<const int> iChains);
-  /// Places all that can be placed. Corners that cannot be found go with their walls, and such edges stay.
-  void InclineAnyway();
 
   std::set<int> blamed;
   /// Edges that a try has turned round: without them, and the faces between them, another one may end well.
@@ -84,10 +82,9 @@ class Placing : public Borders {
   Region All() const;
   Region Around(std::span<const int> iChains) const;
   std::vector<std::vector<int>> Steps() const;
-  bool PlaceIn(const Region& iRegion, std::vector<int>& oCorners, bool iIsForced = false);
-  void PlaceOrBlame(int iVertex, std::vector<int>& ioCorners, bool iIsForced);
+  bool PlaceIn(const Region& iRegion, std::vector<int>& oCorners);
+  void PlaceOrBlame(int iVertex, std::vector<int>& ioCorners);
   std::optional<Miss> Place(int iVertex);
-  void PlaceOut(int iVertex);
   std::optional<Miss> Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn, gp_Pnt& oPlace);
   std::optional<Miss> Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& ioPlace,
                             double iLeastSpace = 1e-2) const;

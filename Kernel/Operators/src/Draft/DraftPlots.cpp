@@ -16,32 +16,6 @@
 
 namespace drafts {
 
-/// How far a place lies inside each side of a room.
-std::array<double, 5> Rooms::DepthsIn(const Room& iRoom, const gp_Pnt& iPoint) const {
-  const gp_Vec place(iPoint.XYZ());
-  const double x = place * gp_Vec(_frame.XDirection()), y = place * gp_Vec(_frame.YDirection()),
-               height = place * gp_Vec(_frame.Direction());
-  const Plot plot = iRoom.plot.Grown((height - iRoom.height) * _slope);
-  return {x - plot.x0, plot.x1 - x, y - plot.y0, plot.y1 - y, height - iRoom.foot};
-}
-
-bool Rooms::Hold(const gp_Pnt& iPoint) const {
-  return std::ranges::any_of(_all, [&](const Room& room) {
-    return std::ranges::all_of(DepthsIn(room, iPoint), [](double depth) { return depth > 0; });
-  });
-}
-
-std::vector<double> Rooms::EndsOn(const gp_Pnt& iFrom, const gp_Pnt& iTo) const {
-  std::vector<double> ends{0, 1};
-  for (const Room& room : _all) {
-    const auto first = DepthsIn(room, iFrom), last = DepthsIn(room, iTo);
-    for (size_t side = 0; side < first.size(); side++)
-      if (first[side] * last[side] < 0) ends.push_back(first[side] / (first[side] - last[side]));
-  }
-  std::ranges::sort(ends);
-  return ends;
-}
-
 std::vector<Plot> Joined(std::vector<Plot> plots) {
   for (bool isDone = false; !isDone;) {
     isDone = true;

@@ -21,29 +21,6 @@ struct Plot {
   Plot Grown(double iBy) const { return {x0 - iBy, x1 + iBy, y0 - iBy, y1 + iBy}; }
 };
 
-/// Rooms over plots, whose sides lean.
-class Rooms {
- public:
-  /// By the slope rooms get wider upwards, and narrower where it is negative.
-  Rooms(const gp_Ax3& iFrame, double iSlope) : _frame(iFrame), _slope(iSlope) {}
-  /// The plot is measured on a height. Nothing of the room lies below its foot.
-  void Add(const Plot& iPlot, double iHeight, double iFoot = -1e100) { _all.push_back({iPlot, iHeight, iFoot}); }
-  bool Hold(const gp_Pnt& iPoint) const;
-  /// Where a straight line may go in or out, from 0 to 1.
-  std::vector<double> EndsOn(const gp_Pnt& iFrom, const gp_Pnt& iTo) const;
-
- private:
-  struct Room {
-    Plot plot;
-    double height, foot;
-  };
-  std::array<double, 5> DepthsIn(const Room& iRoom, const gp_Pnt& iPoint) const;
-
-  gp_Ax3 _frame;
-  double _slope;
-  std::vector<Room> _all;
-};
-
 /// Those that meet become one.
 std::vector<Plot> Joined(std::vector<Plot> iPlots);
 

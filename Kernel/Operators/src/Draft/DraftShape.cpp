@@ -303,10 +303,9 @@ bool Model::IsTightEdge(int iEdge) const {
       edge.curve == edge.guide)  // as good as it was, if it ends in its corners
     return std::ranges::none_of(std::array{false, true}, [&](bool last) {
       const offsets::Vertex& corner = solid.vertices[End(iEdge, last)];
-      return !IsOut(corner.from) &&
-             edge.curve->Value(last ? edge.end : edge.start).Distance(corner.to) > MostGapOf(iEdge);
+      return edge.curve->Value(last ? edge.end : edge.start).Distance(corner.to) > MostGapOf(iEdge);
     });
-  return edge.tolerance <= MostGapOf(iEdge) || EndsOut(iEdge);
+  return edge.tolerance <= MostGapOf(iEdge);
 }
 
 bool Model::IsTight(int iFace) const {

@@ -162,12 +162,4 @@ Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, 
   return columns;
 }
 
-Rooms RoomsRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms) {
-  const Ground ground(iSolid, iTerms);
-  Rooms rooms(ground.frame, ground.slope);
-  for (const Column& column : ColumnsOver(iSpots, ground, ground.room))
-    rooms.Add(column.plot, column.foot, column.foot);
-  return rooms;
-}
-
 }  // namespace drafts

@@ -16,7 +16,5 @@ struct Columns {
 /// What failed round some spots fails round more of them, too: then the width that worked is the least to be tried.
 Columns CutRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms, double iWidth,
                  double iMostCost);
-/// What the least columns take up, for who need not cut them.
-Rooms RoomsRound(const TopoDS_Shape& iSolid, const std::vector<gp_Pnt>& iSpots, const Terms& iTerms);
 
 }  // namespace drafts

@@ -60,7 +60,7 @@ inline void Take(const Manner& iManner, Chain& ioChain) {  // as far as there ar
 /// All chains together; those that are in the way stay.
 class Tries {
  public:
-  /// Places and borders tell nearly always what a solid would: a preview needs no more.
+  /// Places and borders tell nearly always what a solid would.
   enum Depth { Places, Solids };
   /// Careful: chamfers are not laid anew, and no step opens beside a sharp edge.
   /// Known: the solid has been read before in this search.
@@ -87,7 +87,7 @@ class Tries {
     for (size_t round = 0; round <= kMostDropped; round++) {
       Start(dropped, opened);
       offsets::Built built;
-      const bool builds = _depth == Solids || _builds;
+      const bool builds = _depth == Solids;
       const bool isPlaced = Incline(iNew, dropped, opened) && (builds || _tried.Foresee());
       if (isPlaced && builds) built = _tried.Build();
       if (builds ? !built.shape.IsNull() : isPlaced) {
@@ -368,7 +368,7 @@ class Tries {
       isDone = Try();
     }
     PartCrossing();
-    return _depth == Places ? isDone : !_built.shape.IsNull();
+    return !_built.shape.IsNull();
   }
 
   /// All walls at once, without some small ones up to an area. False: places that are in the way, in the manner in
@@ -389,8 +389,7 @@ class Tries {
       if (!TakeNew(manner, settings)) continue;
       if (Try()) return true;
       const auto takeSpots = [&] {
-        if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size()))
-          oSpots = _tried.spots, _nearest = manner;
+        if (!_tried.spots.empty() && (oSpots.empty() || _tried.spots.size() < oSpots.size())) oSpots = _tried.spots;
       };
       takeSpots();
       for (double left = AreaBlamed(); left < iSmall && !_tried.blamed.empty(); left += AreaBlamed()) {
@@ -402,19 +401,7 @@ class Tries {
     return false;
   }
 
-  /// Once all walls have failed as a whole: where they would lie if the spots that are in the way were not there.
-  Model Force() const {
-    Model forced = _read;
-    for (size_t i = 0; i < forced.chains.size(); i++)
-      forced.chains[i].drafted = _tried.chains[i].why != kNoRoom, Take(_nearest, forced.chains[i]);
-    forced.StartRolling();
-    forced.InclineAnyway();
-    return forced;
-  }
-
-  Depth GetDepth() const { return _depth; }
-  /// After a search: whether some walls turn.
-  bool IsDone() const { return _depth == Places ? HasDrafted() : !_built.shape.IsNull(); }
+  bool IsDone() const { return !_built.shape.IsNull(); }
   const offsets::Built& GetBuilt() const { return _built; }
   const Model& GetBest() const { return _best; }
   const std::vector<Chain>& GetChains() const { return _read.chains; }
@@ -441,14 +428,7 @@ class Tries {
   bool KeepBorders() {
     constexpr int kRounds = 16;
     if (_terms.keepingOf) return false;
-    // Walls that hang from curved borders fail in their faces, not in their places: a preview has to build these, too.
-    const auto builds = [&] { return _depth == Places && !_terms.makesBody && _read.KeepsBorders(); };
-    struct Reset {
-      bool& builds;
-      ~Reset() { builds = false; }
-    } reset{_builds};
     for (int round = 0; round < kRounds && !IsSpent(); round++) {
-      _builds = builds();
       // The manner in which the least is in the way tells which walls to blame.
       std::vector<Setting> settings;
       QORShapes keeping;
@@ -585,14 +565,13 @@ class Tries {
   Model _read, _tried = _read, _best = _read;
   offsets::Built _built;
   Crossings _crossings;
-  bool _isCareful, _builds = false;
+  bool _isCareful;
   std::set<int> _dropped, _opened;  // edges that are not in it, and those with a step
   double& _budget;
   const double _given;  // of it, at the beginning
   double _floor;
   Refusals* _refusals;
-  Manner _nearest = kManners.front();  // in which the fewest spots were in the way of all walls
-  double _cutting = kMostCutting;      // left for it
+  double _cutting = kMostCutting;  // left for it
 };
 
 }  // namespace drafts

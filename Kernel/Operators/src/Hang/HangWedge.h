@@ -3,7 +3,6 @@
 #include <limits>
 #include <map>
 
-#include "Draft/DraftSketch.h"
 #include "Hang/HangWalls.h"
 #include "Offset/Near/NearPairs.h"
 
@@ -29,9 +28,6 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
 /// Whether a wall is flat, or round about the pull. One that has half of the angle already leaves its mold: the steps
 /// that a wedge leaves beside it would be worse than the little that it lacks.
 bool TakesWedge(const TopoDS_Shape& iWall, const Pull& iPull);
-
-/// The lines round the wedges of some walls, of which those that go smoothly into each other keep to one height.
-std::vector<drafts::Line> LinesOfWedges(const TopoDS_Shape& iSolid, const QORShapes& iWalls, const Pull& iPull);
 
 /// In milliseconds, at least: how long it takes to cut the wedge of one of some walls into the solid.
 double CostOfWedge(const TopoDS_Shape& iSolid, const Walls& iWalls, const Wall& iWall, const Pull& iPull,

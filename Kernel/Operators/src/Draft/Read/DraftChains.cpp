@@ -12,7 +12,6 @@ namespace {
 
 // Sine of the angle up to which walls share their neutral line: the corner between others would run along them.
 constexpr double kFlatCorner = 0.2;
-constexpr double kNowhere = -1e100;  // the height of what counts as cut out
 
 /// Of a border, along which the share runs from 0 to 1. Between a few places a curved one may rise farther: where
 /// matter is taken away, a flat wall that turned about the highest of these would stand out beyond its neutral line.
@@ -20,21 +19,8 @@ double HighestOf(const std::function<double(double)>& iHeightAt, bool iIsExact) 
   constexpr int kPlaces = 8, kRounds = 25;
   std::array<double, kPlaces + 1> heights;
   for (int i = 0; i <= kPlaces; i++) heights[i] = iHeightAt(double(i) / kPlaces);
-  // Up to where a part of it that does not count begins.
-  double most = kNowhere;
-  for (int i = 0; i < kPlaces; i++) {
-    const bool isFirst = heights[i] > kNowhere, isSecond = heights[i + 1] > kNowhere;
-    if (isFirst == isSecond) continue;
-    double counts = double(i + isSecond) / kPlaces, beyond = double(i + isFirst) / kPlaces;
-    for (int round = 0; round < kRounds; round++) {
-      const double middle = (counts + beyond) / 2;
-      (iHeightAt(middle) > kNowhere ? counts : beyond) = middle;
-    }
-    most = std::max(most, iHeightAt(counts));
-  }
   const int best = int(std::ranges::max_element(heights) - heights.begin()), near = std::clamp(best, 1, kPlaces - 1);
-  if (!iIsExact || 2 * heights[near] - heights[near - 1] - heights[near + 1] < 1e-6)
-    return std::max(most, heights[best]);
+  if (!iIsExact || 2 * heights[near] - heights[near - 1] - heights[near + 1] < 1e-6) return heights[best];
   double from = std::max(0., double(best - 1) / kPlaces), to = std::min(1., double(best + 1) / kPlaces);
   for (int round = 0; round < kRounds; round++) {
     const double first = std::lerp(from, to, 1 / 3.), second = std::lerp(from, to, 2 / 3.);
@@ -43,7 +29,7 @@ double HighestOf(const std::function<double(double)>& iHeightAt, bool iIsExact) 
     else
       to = second;
   }
-  return std::max({most, heights[best], iHeightAt((from + to) / 2)});
+  return std::max(heights[best], iHeightAt((from + to) / 2));
 }
 
 }  // namespace
@@ -59,8 +45,7 @@ std::array<double, 2> Reader::HeightsOf(int iFace) const {
       if (edge.pole) continue;
       for (const int side : {-1, 1}) {
         const auto heightAt = [&](double share) {
-          const gp_Pnt place = edge.guide->Value(std::lerp(edge.first, edge.last, share));
-          return IsOut(place) ? kNowhere : side * HeightOf(place);
+          return side * HeightOf(edge.guide->Value(std::lerp(edge.first, edge.last, share)));
         };
         double& end = side < 0 ? low : high;
         end = side * std::max(side * end, HighestOf(heightAt, isExact));
@@ -131,7 +116,7 @@ void Reader::FindChains() {
   for (size_t e = 0; e < solid.edges.size(); e++) {
     const auto [first, second] = solid.edges[e].faces;
     if (solid.edges[e].pole || second < 0 || _roles[first].chain < 0 || _roles[second].chain < 0) continue;
-    if (SenseOf(first) != SenseOf(second) || IsOut(int(e)) || _parts.count(int(e))) continue;
+    if (SenseOf(first) != SenseOf(second) || _parts.count(int(e))) continue;
     const gp_Pnt middle = MiddleOf(e);
     const gp_Vec one = Level(Outward(first, middle)).Normalized(), other = Level(Outward(second, middle)).Normalized();
     const double sine = one.Crossed(other).Magnitude();
@@ -147,7 +132,7 @@ void Reader::FindChains() {
         if (first >= second || _roles[first].chain < 0 || _roles[second].chain < 0) continue;
         if (SenseOf(first) != SenseOf(second) || leaderOf(first) == leaderOf(second)) continue;
         const gp_Pnt& corner = solid.vertices[v].from;
-        if (IsOut(corner) || ArePartsOfOne(first, second)) continue;
+        if (ArePartsOfOne(first, second)) continue;
         if (Level(Outward(first, corner)).Normalized() * Level(Outward(second, corner)).Normalized() > 1 - 1e-6)
           join(first, second);
       }

@@ -105,8 +105,7 @@ offsets::Model ReadModel(const TopoDS_Shape& iSolid, const Terms& iTerms) {
   // Borders move by the height of the part times the slope at most, and twice that in sharp corners. Surfaces go on
   // four times as far, so those of a solid of about that height will do.
   double reach = 2 * HeightRange(iSolid, iTerms.up) * std::tan(iTerms.angle);
-  // Sketches alternate with drafts.
-  Known none, &known = QORRunOfThread() ? QORKeptForRun<std::array<Known, 2>>()[iTerms.makesBody] : none;
+  Known none, &known = QORRunOfThread() ? QORKeptForRun<Known>() : none;
   if (known.reach > reach / 1.5 && known.reach < reach * 1.5) reach = known.reach;
   if (known.solid.IsEqual(iSolid) && known.reach == reach) return known.model;
   constexpr int kMost = 3000;
@@ -118,7 +117,7 @@ offsets::Model ReadModel(const TopoDS_Shape& iSolid, const Terms& iTerms) {
     if (!near.Contains(face)) return Carrier(face, distance, 0);
     const bool isSpline = BRepAdaptor_Surface(face, false).GetType() > GeomAbs_Torus;
     Shared none, &carrier = isSpline ? known.splines[Basis(face)] : none;
-    if (!carrier) carrier = std::make_shared<const Carrier>(face, distance, beyond, iTerms.makesBody);
+    if (!carrier) carrier = std::make_shared<const Carrier>(face, distance, beyond);
     known.carriers.Bind(face, carrier);
     return *carrier;
   };
@@ -163,8 +162,6 @@ void Reader::FindWalls() {
 bool Reader::IsWall(int iFace) const {
   const offsets::Face& face = solid.faces[iFace];
   if (_terms.stays && _terms.stays(face.old)) return false;
-  if (_terms.isCutOut && std::ranges::all_of(face.loops[0], [&](const offsets::Use& use) { return IsOut(use.edge); }))
-    return false;
   const Slopes slopes = SlopesIn(iFace, _roles[iFace].isFromBelow);
   return slopes.IsWall(_sin);
 }

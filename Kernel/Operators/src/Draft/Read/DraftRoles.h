@@ -23,9 +23,6 @@ struct Terms {
   bool leavesColumns = true;        // upright, round places that are in the way
   bool joinsTouching = true;        // walls that touch in a corner turn about one line
   Refusals* refusals = nullptr;     // where to note walls that a try leaves upright
-  bool makesBody = true;            // else lines are all that is asked for
-  /// Places that count as cut out of the solid: whatever fails there is no obstacle.
-  std::function<bool(const gp_Pnt&)> isCutOut = {};
   /// How well a wall is to keep the borders from which it hangs.
   std::function<Keeping(const TopoDS_Face&)> keepingOf = {};
 };
@@ -114,7 +111,6 @@ class Roles : public OldShape {
   double AreaOf(int iWall) const { return drafts::AreaOf(solid.faces[iWall].old); }
   double AreaOf(const Chain& iChain) const;
   double GetWallArea() const;
-  double FindAreaOut() const;  // how much of the walls counts as cut out
 
   /// A border of a wall, or of what goes with it.
   struct Crest {
@@ -148,12 +144,6 @@ class Roles : public OldShape {
   double MostAside(int iWall) const;
   Keeping KeepingOf(int iWall) const {
     return _terms.keepingOf ? _terms.keepingOf(solid.faces[iWall].old) : Keeping::All;
-  }
-  bool IsOut(const gp_Pnt& iPlace) const { return _terms.isCutOut && _terms.isCutOut(iPlace); }
-  bool IsOut(int iEdge) const;
-  bool EndsOut(int iEdge) const {
-    return _terms.isCutOut &&
-           (IsOut(solid.vertices[End(iEdge, false)].from) || IsOut(solid.vertices[End(iEdge, true)].from));
   }
 
   /// Of a wall into an upper and a lower one, with what joins them.

@@ -25,9 +25,8 @@ constexpr double kTurned = 0.02;
 /// tight fillets that the move turns inside out, and are cheap on splines.
 class Carrier {
  public:
-  /// `iReach`: how far beyond the face heights must be known. Where no body is made of them, rational surfaces go on
-  /// only as far as they do so with their weights: to fit others takes longer than all else.
-  Carrier(const TopoDS_Face& iFace, double iDistance, double iReach, bool iMakesBody = true);
+  /// `iReach`: how far beyond the face heights must be known.
+  Carrier(const TopoDS_Face& iFace, double iDistance, double iReach);
   /// For surfaces that are made where they belong.
   Carrier(const Handle(Geom_Surface) & iSurface, double iSide);
   /// The same part of another surface that has the same parameters.
@@ -107,7 +106,7 @@ class Carrier {
   void FindPoles(const TopoDS_Face& iFace);
   void Recognise(const TopoDS_Face& iFace);
   void RecognisePinched();
-  void Prolong(double iLength, bool iMakesBody);
+  void Prolong(double iLength);
   bool HasTip(double iWidest) const;
   bool IsTip(gp_Pnt2d iCorner, double iWidest) const;
   double MovedRadius(const gp_Torus& iTorus) const;  // of the tube
