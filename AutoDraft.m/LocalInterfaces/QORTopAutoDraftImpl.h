@@ -47,11 +47,17 @@ class QORTopAutoDraftImpl : public QORExtTopOperator {
   void Finish(DraftedPart& ioPart);
   QORBody* CloseResult(const std::vector<QORBody*>& iPieces, const QORTopData& iData, Bodies& ioBodies);
   void WarnConicalFacesRemain(const QORListPtrQORFace& iCorners);
-  int ReportUncreatedDrafts(const DraftedSide& iSide, QORBody* iResult, QORVUXJournalList& ioJournal);
+  /// What has come out where it was drafted, and what was asked for there.
+  struct Outcome {
+    const DraftSettings& settings;
+    QORBody* body;
+  };
+  int ReportUncreatedDrafts(const DraftedSide& iSide, const Outcome& iMade, QORBody* iResult,
+                            QORVUXJournalList& ioJournal);
   void ReportUndraftedFaces(const QORListPtrQORFace& iLeft, const std::string& iWhy,
                             const QORListPtrQORFace& iInTheWay);
   void ForgetParting(QORVUXJournalList& ioJournal, const MoldHalves& iHalves) const;
-  void WarnOfMovedLines(const QORListPtrQORFace& iFromBelow, QORBody* iResult, QORVUXJournalList& ioJournal);
+  void WarnOfMovedLines(const QORListPtrQORFace& iFromBelow, const Outcome& iMade, QORVUXJournalList& ioJournal);
   struct FaceCounts {
     int inclined = 0, left = 0, corners = 0;
   };

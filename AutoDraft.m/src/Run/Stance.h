@@ -1,15 +1,11 @@
 #pragma once
+#include <memory>
 #include <optional>
 #include <vector>
 
 #include "Maths/LinePlaneFrame.h"
+#include "Operators/Stance.h"
 #include "Walls/DraftContext.h"
-
-/// Boxes along the axes of the model tell which faces may meet, and what a way to draft them costs. They are tight
-/// round a part that stands along the axes as most do; round one that stands askew they are up to three times as large,
-/// and it got another draft, in more time. This turn brings such a part upright: the pull along an axis, and most of
-/// its level edges along the others. Nothing where it stands so.
-std::optional<QORMathTransformation> FindTurnUpright(QORBody* iSolid, const QORMathVector& iPulling);
 
 /// Far from the origin coordinates have too few digits left: borders are not found, and walls stay for it. This brings
 /// such a part to the origin by whole millimetres. In a part of a few millimetres the resolution is no longer small,
@@ -17,6 +13,11 @@ std::optional<QORMathTransformation> FindTurnUpright(QORBody* iSolid, const QORM
 /// same time. Such a part is doubled or halved until it is of a usual size, so that what the draft leaves as it is
 /// comes back to the same place.
 std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid);
+
+/// Makes a copy of the part the one to draft that stands the same however the part lies, whatever the order of its
+/// cells and in all units that leave it between 10 and 600 mm. So the same comes of it. A parting has a place of its
+/// own, to which the result must fit exactly: this is for parts without one.
+std::unique_ptr<QORStance> StandUp(DraftSettings& ioSettings, const QORTopData& iData, Bodies& ioBodies);
 
 /// A copy that stands elsewhere. The journal names each of its cells.
 QORBody* Moved(QORBody* iBody, const QORMathTransformation& iWay, QORVUXJournalList& ioJournal, Bodies& ioBodies);

@@ -1,6 +1,7 @@
 #include "Walls/WallLedger.h"
 
 #include <algorithm>
+#include <cmath>
 #include <sstream>
 
 #include "Base/Trace.h"
@@ -40,7 +41,8 @@ std::string WallLedger::PlaceOf(QORFace* iFace) const {
 }
 
 void WallLedger::Print(const char* iTitle, const std::function<Rest(QORFace*)>& iFindRest, QORVUXOutput& ioOut) const {
-  for (const auto& [name, area] : _ways) ioOut << name << ": " << area << " mm² stay\n";
+  const double scale = std::pow(_toPart.GetMatrix().GetColumn(0).Norm(), 2);  // of areas
+  for (const auto& [name, area] : _ways) ioOut << name << ": " << scale * area << " mm² stay\n";
   struct Entry {
     QORFace* wall;
     Rest rest;
@@ -55,7 +57,8 @@ void WallLedger::Print(const char* iTitle, const std::function<Rest(QORFace*)>& 
   std::vector<Entry> entries;
   Sum tried, staying, others;
   for (const auto& [wall, attempts] : _attempts) {
-    const Entry entry{wall, iFindRest(wall), QORMassProperties3DAPP(wall).GetArea(), !attempts.empty()};
+    Entry entry{wall, iFindRest(wall), scale * QORMassProperties3DAPP(wall).GetArea(), !attempts.empty()};
+    entry.rest.area *= scale;
     if (!entry.isTried && entry.rest.why.empty()) continue;
     entries.push_back(entry);
     if (!entry.isTried) {

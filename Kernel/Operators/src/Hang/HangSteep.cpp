@@ -42,8 +42,6 @@ std::vector<gp_Pnt> FindSteepPlaces(const TopoDS_Edge& iBorder, const TopoDS_Fac
   return places;
 }
 
-bool IsSteepAt(const gp_Vec& iInward, const Pull& iPull) { return iInward * iPull.Up() > GivenUpFrom(iPull); }
-
 bool IsSteepAllAlong(const TopoDS_Edge& iBorder, const TopoDS_Face& iWall, const Pull& iPull) {
   if (BRepAdaptor_Curve(iBorder).GetType() == GeomAbs_Line) return false;
   double most = -1;

@@ -11,8 +11,6 @@ namespace hanging {
 
 /// The places of a border at which it is given up. None on lines that are never steeper than the angle.
 std::vector<gp_Pnt> FindSteepPlaces(const TopoDS_Edge& iBorder, const TopoDS_Face& iWall, const Pull& iPull);
-/// Whether it is given up at a place where the wall goes on in this direction.
-bool IsSteepAt(const gp_Vec& iInward, const Pull& iPull);
 /// Whether all of a border is given up.
 bool IsSteepAllAlong(const TopoDS_Edge& iBorder, const TopoDS_Face& iWall, const Pull& iPull);
 
