@@ -43,7 +43,11 @@ std::unique_ptr<QORStance> StandUp(DraftSettings& ioSettings, const QORTopData& 
   stance->Run();
   ioSettings.body = ioBodies.Keep(stance->GetResult());
   ioSettings.keepFaces = ImagesOf(ioSettings.keepFaces, *iData.GetJournal(), ioSettings.body);
-  ioSettings.pulling = stance->GetWay() * ioSettings.pulling;
+  // The copy has none of the digits that a turn leaves different, and its pull must have none either.
+  constexpr double kStep = 1e-9;
+  const QORMathDirection up(stance->GetWay() * ioSettings.pulling);
+  const auto rounded = [&](int i) { return std::round(up[i] / kStep) * kStep; };
+  ioSettings.pulling = {rounded(0), rounded(1), rounded(2)};
   stance->GetWay().Invert(ioSettings.fromUpright);
   return stance;
 }
