@@ -5,6 +5,7 @@
 
 #include <cmath>
 
+#include "Base/Run.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/GeneralFuse.h"
@@ -249,6 +250,24 @@ TEST(Measure, ChangesOfVolume) {
   EXPECT_NEAR(QORVolumeChange(bitten, join->GetResult()), 24, 1e-9);
   EXPECT_NEAR(QORVolumeChange(block, boss), 24 - 6000, 1e-9);  // nothing in common
   EXPECT_EQ(QORVolumeChange(block, block), 0);
+}
+
+TEST(Measure, VolumesAreKnownInARunWhereverTheSolidLies) {
+  QORGeoFactory factory;
+  const double ball = 4 * M_PI / 3;  // of radius 1
+  const struct {
+    QORBody* solid;
+    double volume;
+  } cases[] = {{Shapes::Sphere(&factory, 5), 125 * ball},
+               {Shapes::Sphere(&factory, 5, {300, -200, 7}), 125 * ball},
+               {Shapes::HollowBall(&factory, 10, 5), 875 * ball},
+               {Shapes::HollowBox(&factory), 8000 - 125 * ball},
+               {Shapes::Torus(&factory, 20, 3), 360 * M_PI * M_PI}};
+  const unsigned outside = QORBeginRun();
+  for (const bool isKnown : {false, true})
+    for (const auto& [solid, volume] : cases)
+      EXPECT_NEAR(Measures::RoughVolume(solid), volume, 1e-7 * volume) << isKnown;
+  QOREndRun(outside);
 }
 
 TEST(Measure, FlatAndRoundFacesByHand) {

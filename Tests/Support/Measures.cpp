@@ -19,6 +19,7 @@
 #include "Meshes/ShapeFolds.h"
 #include "Meshes/ShapeMesh.h"
 #include "Topology/OcctBridge.h"
+#include "Topology/RoughMass.h"
 #include "Topology/ShapeMass.h"
 
 namespace Measures {
@@ -26,6 +27,8 @@ namespace Measures {
 double Volume(QORGeometry* iObject, const QORMathPoint* iSeenFrom) {
   return Volume(QOROcctBridge::ToOcct(iObject), iSeenFrom);
 }
+
+double RoughVolume(QORGeometry* iSolid) { return QORRoughVolume(QOROcctBridge::ToOcct(iSolid)); }
 
 int CurvesOfEdges(QORGeometry* iObject) {
   TopTools_IndexedMapOfShape edges;

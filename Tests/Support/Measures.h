@@ -14,8 +14,9 @@ namespace Measures {
 /// Of its solids; negative when one is inside out. To compare parts of a solid whose faces do not quite meet, give all
 /// the same point from which they are seen.
 QORExport double Volume(QORGeometry* iObject, const QORMathPoint* iSeenFrom = 0);
-QORExport double Area(QORGeometry* iObject);    // of its faces
-QORExport double Length(QORGeometry* iObject);  // of its edges, each once
+QORExport double RoughVolume(QORGeometry* iSolid);  // as operators weigh it
+QORExport double Area(QORGeometry* iObject);        // of its faces
+QORExport double Length(QORGeometry* iObject);      // of its edges, each once
 QORExport double Distance(QORGeometry* iObject, const QORMathPoint& iPoint);
 QORExport double Distance(QORGeometry* iOne, QORGeometry* iOther);
 QORExport double Volume(const TopoDS_Shape& iShape, const QORMathPoint* iSeenFrom = 0);

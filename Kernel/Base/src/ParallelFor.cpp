@@ -2,6 +2,7 @@
 
 #include <tbb/blocked_range.h>
 #include <tbb/parallel_for.h>
+#include <tbb/task_arena.h>
 #include <tbb/task_group.h>
 
 #include <exception>
@@ -39,7 +40,8 @@ void RunGuarded(const Body& iBody) {
 
 }  // namespace
 
-void QORParallelStretches(size_t iFrom, size_t iTo, const std::function<void(size_t, size_t)>& iBody) {
+void QORParallelStretches(size_t iFrom, size_t iTo, const std::function<void(size_t, size_t)>& iBody,
+                          size_t iMostThreads) {
   const unsigned run = QORRunOfThread();
   VUXTkCompatCtx::CountMishaps();  // where threads start, calls of the system overwrite the mark of a failed allocation
   tbb::task_group_context group;
@@ -48,7 +50,11 @@ void QORParallelStretches(size_t iFrom, size_t iTo, const std::function<void(siz
     const QORAtEnd putBack([&] { QORRunOfThread() = former; });
     RunGuarded([&] { iBody(iRange.begin(), iRange.end()); });
   };
-  tbb::parallel_for(tbb::blocked_range<size_t>(iFrom, iTo), runStretch, group);
+  const auto loop = [&] { tbb::parallel_for(tbb::blocked_range<size_t>(iFrom, iTo), runStretch, group); };
+  if (iMostThreads < size_t(tbb::this_task_arena::max_concurrency()))
+    tbb::task_arena(int(iMostThreads)).execute(loop);
+  else
+    loop();
   // Where something fails in a loop round this one, this one ends early and in silence. What it was to make is not
   // there: nobody may go on with that. The loop outside raises its own error, and drops this one.
   if (group.is_group_execution_cancelled()) QORError::Throw(QORVUXInterruptCreation());

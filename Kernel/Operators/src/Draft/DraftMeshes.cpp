@@ -33,7 +33,7 @@ class NoStep : public IMeshTools_ModelAlgo {
 
 bool CanBeMeshed(const TopoDS_Shape& iFace, double iSag) {
   // Between the borders of a sliver there may be no room for a triangle.
-  if (cutting::WidthOf(iFace) < iSag) return QORCanBeMeshed(iFace, iSag);
+  if (cutting::IsNarrower(iFace, iSag)) return QORCanBeMeshed(iFace, iSag);
   BRepMesh_IncrementalMesh mesh;
   mesh.SetShape(BRepBuilderAPI_Copy(iFace, false).Shape());  // the mesher clears what it finds on the cells
   mesh.ChangeParameters().Deflection = iSag;
@@ -54,7 +54,7 @@ bool CanNewBeMeshed(const TopoDS_Shape& iSolid, const TopoDS_Shape& iFormer, dou
     if (!key || !memory->Has(key)) open.push_back({face, key});
   }
   std::atomic<bool> canAll = true;
-  QORParallelFor(0, open.size(), [&](size_t i) {
+  QORParallelForLong(0, open.size(), [&](size_t i) {
     if (canAll && !CanBeMeshed(open[i].first, iSag)) canAll = false;
   });
   for (const auto& [face, key] : open)

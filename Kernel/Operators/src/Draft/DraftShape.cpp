@@ -342,7 +342,7 @@ std::vector<char> Model::FindSound() const {
       const size_t key = memory ? memory->GetKey(solid.faces[f].made, iCheck) : 0;
       if (!key || !memory->Has(key)) open.push_back({f, key});
     }
-    QORParallelFor(0, open.size(), [&](size_t i) { isSound[open[i].first] = iIsSound(open[i].first); });
+    QORParallelForLong(0, open.size(), [&](size_t i) { isSound[open[i].first] = iIsSound(open[i].first); });
     for (const auto& [face, key] : open)
       if (key && isSound[face]) memory->Add(key);
   };

@@ -356,4 +356,9 @@ double LengthOf(const TopoDS_Shape& iShape) {
 
 double WidthOf(const TopoDS_Shape& iFace) { return 2 * QORRoughArea(iFace) / LengthOf(iFace); }
 
+bool IsNarrower(const TopoDS_Shape& iFace, double iWidth) {
+  const double least = iWidth * LengthOf(iFace) / 2;
+  return QORLeastArea(iFace) < least && QORRoughArea(iFace) < least;
+}
+
 }  // namespace cutting

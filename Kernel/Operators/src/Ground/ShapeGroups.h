@@ -84,5 +84,7 @@ TopoDS_Shape WithoutInternals(const TopoDS_Shape& iFace);
 double LengthOf(const TopoDS_Shape& iShape);
 /// Mean width of a face that is much longer than wide.
 double WidthOf(const TopoDS_Shape& iFace);
+/// Whether that is less. The borders alone tell it of most faces, which is sooner done than to measure them.
+bool IsNarrower(const TopoDS_Shape& iFace, double iWidth);
 
 }  // namespace cutting

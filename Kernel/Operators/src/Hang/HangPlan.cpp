@@ -14,6 +14,7 @@
 #include <functional>
 #include <limits>
 #include <map>
+#include <optional>
 #include <utility>
 
 #include "Draft/DraftMeshes.h"
@@ -70,6 +71,7 @@ class Plan {
       QORShapes images;
       double area, worth;
       WedgeStart start;
+      std::optional<double> cost = {};  // of its wedge
       bool isListed = false;
     };
     std::vector<Left> all;
@@ -97,10 +99,11 @@ class Plan {
         if (start.out > left.start.out) left.start.out = start.out, left.start.above = start.above;
       }
       if (left.area < kSmall * area) continue;  // these come last, unasked
-      double cost = kLook;
+      double cost = 0;
       for (const Wall& wall : alone.GetWalls())
         if (isOf(left, alone.FaceAt(wall.face))) cost += CostOfWedge(_solid, alone, wall, _pull, left.start);
-      left.worth = left.area / cost;
+      if (left.images.size() == 1) left.cost = cost;
+      left.worth = left.area / (kLook + cost);
     }
     std::ranges::stable_sort(all, std::greater(), &Left::area);
     std::ranges::stable_sort(all, std::greater(), &Left::worth);
@@ -120,7 +123,7 @@ class Plan {
       if (failures == kSeveral || _budget.left <= 0) break;
       // A small one is not worth what the others need.
       _budget.share = std::min(.9, 10 * left.area / area);
-      const Wedged wedged = AddWedge(left.wall, left.start);
+      const Wedged wedged = AddWedge(left.wall, left.start, left.cost);
       if (wedged == Wedged::Yes) done.Add(left.wall), failures = 0;
       if (wedged == Wedged::No) failures++;
     }
@@ -239,13 +242,13 @@ class Plan {
            drafts::CanBeMeshed(iFace, _sag);
   }
 
-  Wedged AddWedge(const TopoDS_Shape& iWall, const WedgeStart& iStart) {
+  Wedged AddWedge(const TopoDS_Shape& iWall, const WedgeStart& iStart, std::optional<double> iCost) {
     QORShapes faces = ImagesOf(iWall);
     Orient(faces);
     Wedged wedged = faces.empty() ? Wedged::No : Wedged::Yes;
     for (const TopoDS_Shape& face : faces) {
       if (!IsSteep(TopoDS::Face(face), _pull)) continue;
-      const QORShapeOutcome step = InclinedByWedge(_solid, face, _pull, iStart, _budget);
+      const QORShapeOutcome step = InclinedByWedge(_solid, face, _pull, iStart, iCost, _budget);
       if (step.shape.IsNull()) {
         _refusals.Add(iWall, step.faults[0].reason);
         if (wedged != Wedged::No) wedged = step.faults[0].reason == kTooLong ? Wedged::TooLong : Wedged::No;

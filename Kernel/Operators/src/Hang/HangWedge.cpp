@@ -244,22 +244,27 @@ class Wedge {
     return between;
   }
 
-  /// The wall with its strips. Flat ones become one face first, in a fraction of the time that their solids take: where
-  /// that fails these come to nothing, too.
+  /// The wall with its strips. They become one face first, in a fraction of the time that their solids take. Where that
+  /// fails those of flat ones come to nothing, too.
   TopoDS_Shape ThickWith(QORShapes iStrips) const {
     if (iStrips.empty()) return Thick(_face);
-    if (!IsRound()) {
-      QORShapes flat;  // all of them look to the same side
-      for (const TopoDS_Shape& strip : iStrips) {
-        const BRepBuilderAPI_MakeFace face(_on.Plane(), BRepTools::OuterWire(TopoDS::Face(strip)), true);
-        if (face.IsDone()) flat.push_back(face.Face().Oriented(TopAbs_FORWARD));
-      }
-      const TopoDS_Shape all = Joined(_face.Oriented(TopAbs_FORWARD), flat);
-      const QORShapes faces = all.IsNull() ? QORShapes() : cutting::CellsOf(all, TopAbs_FACE);
-      if (flat.size() == iStrips.size()) return faces.size() == 1 ? Thick(faces[0]) : TopoDS_Shape();
+    QORShapes faces;  // all of them look to the same side
+    for (const TopoDS_Shape& strip : iStrips) {
+      const TopoDS_Face face = IsRound() ? TopoDS::Face(strip) : OnWall(TopoDS::Face(strip));
+      if (!face.IsNull()) faces.push_back(face.Oriented(TopAbs_FORWARD));
+    }
+    if (faces.size() == iStrips.size()) {
+      const TopoDS_Shape all = Joined(_face.Oriented(TopAbs_FORWARD), faces);
+      const QORShapes joined = all.IsNull() ? QORShapes() : cutting::CellsOf(all, TopAbs_FACE);
+      if (joined.size() == 1) return Thick(joined[0]);
+      if (!IsRound()) return {};
     }
     for (TopoDS_Shape& strip : iStrips) strip = Thick(strip);
     return Joined(Thick(_face), iStrips);
+  }
+  TopoDS_Face OnWall(const TopoDS_Face& iFlat) const {
+    const BRepBuilderAPI_MakeFace face(_on.Plane(), BRepTools::OuterWire(iFlat), true);
+    return face.IsDone() ? face.Face() : TopoDS_Face();
   }
 
   /// All that lies between a piece of the wall's surface and the same piece farther out.
@@ -641,7 +646,7 @@ double CostOfWedge(const TopoDS_Shape& iSolid, const Walls& iWalls, const Wall& 
 }
 
 QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& iWall, const Pull& iPull,
-                                const WedgeStart& iStart, offsets::Budget& ioBudget) {
+                                const WedgeStart& iStart, std::optional<double> iCost, offsets::Budget& ioBudget) {
   const QORShapeOutcome none{{}, {}, {{{iWall}, kNoWedge}}}, tooLong{{}, {}, {{{iWall}, kTooLong}}};
   if (!TakesWedge(iWall, iPull)) return none;
   const Walls walls(iSolid, {iWall}, iPull, true);
@@ -655,9 +660,9 @@ QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& 
     // Between many solids slivers stay, too.
     constexpr double kMostBuilding = 500;
     const double building = wedge.CostOfBuilding();
-    if (building > kMostBuilding ||
-        !ioBudget.Affords(building + offsets::CostToCombineNear(iSolid, wedge.BuildRoughly(), QORResolution)))
-      return tooLong;
+    if (building > kMostBuilding) return tooLong;
+    if (!iCost) iCost = offsets::CostToCombineNear(iSolid, wedge.BuildRoughly(), QORResolution);
+    if (!ioBudget.Affords(building + *iCost)) return tooLong;
     ioBudget.Spend(building);
     const TopoDS_Shape piece = wedge.Build();
     if (piece.IsNull() || cutting::CellsOf(piece, TopAbs_SOLID).empty()) return none;

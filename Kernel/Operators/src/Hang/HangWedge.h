@@ -2,6 +2,7 @@
 // For the kernel's own sources: this header knows OCCT.
 #include <limits>
 #include <map>
+#include <optional>
 
 #include "Hang/HangWalls.h"
 #include "Offset/Near/NearPairs.h"
@@ -21,9 +22,9 @@ std::map<int, WedgeStart> FindWedgeStarts(const Walls& iTogether, const Walls& i
 /// A solid with one wall, flat or round about the pull, inclined by a wedge that lies on all of it, or that is cut off
 /// it. Whatever stands beside the wall stays in its place: its neighbours need not meet the new surface, and one small
 /// feature among many is no reason to leave the wall. Where a neighbour is not square to the wall a narrow step may
-/// stay beside it.
+/// stay beside it. The cost is that of its wedge, where it has been asked for.
 QORShapeOutcome InclinedByWedge(const TopoDS_Shape& iSolid, const TopoDS_Shape& iWall, const Pull& iPull,
-                                const WedgeStart& iStart, offsets::Budget& ioBudget);
+                                const WedgeStart& iStart, std::optional<double> iCost, offsets::Budget& ioBudget);
 
 /// Whether a wall is flat, or round about the pull. One that has half of the angle already leaves its mold: the steps
 /// that a wedge leaves beside it would be worse than the little that it lacks.

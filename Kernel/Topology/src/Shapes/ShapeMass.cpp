@@ -21,12 +21,15 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 #include <optional>
+#include <utility>
 #include <vector>
 
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
 #include "Maths/Exactness.h"
+#include "Topology/FaceBasis.h"
 #include "Topology/Facets.h"
 #include "Topology/RoughMass.h"
 
@@ -312,8 +315,8 @@ struct Swept {
 };
 
 /// The normal of a plane, times twice the area over which the way from a point to a curve passes. None for curves that
-/// five places on each span may not tell exactly.
-std::optional<gp_Vec> SweptBeside(const GeomAdaptor_Curve& iCurve, const gp_Pnt& iMiddle) {
+/// five places on each span may not tell exactly, if it has to be exact.
+std::optional<gp_Vec> SweptBeside(const GeomAdaptor_Curve& iCurve, const gp_Pnt& iMiddle, bool iIsExact) {
   const double first = iCurve.FirstParameter(), last = iCurve.LastParameter();
   const gp_Pnt from = iCurve.Value(first), to = iCurve.Value(last);
   if (iCurve.GetType() == GeomAbs_Line) return gp_Vec(iMiddle, from) ^ gp_Vec(iMiddle, to);
@@ -323,7 +326,8 @@ std::optional<gp_Vec> SweptBeside(const GeomAdaptor_Curve& iCurve, const gp_Pnt&
            gp_Vec(circle.Axis().Direction()) * (circle.Radius() * circle.Radius() * (last - first));
   }
   constexpr int kMostDegree = 5;
-  if (iCurve.GetType() != GeomAbs_BSplineCurve || iCurve.IsRational() || iCurve.Degree() > kMostDegree) return {};
+  if (iIsExact && (iCurve.GetType() != GeomAbs_BSplineCurve || iCurve.IsRational() || iCurve.Degree() > kMostDegree))
+    return {};
   TColStd_Array1OfReal knots(1, iCurve.NbIntervals(GeomAbs_CN) + 1);
   iCurve.Intervals(knots, GeomAbs_CN);
   gp_Vec all;
@@ -340,27 +344,35 @@ std::optional<gp_Vec> SweptBeside(const GeomAdaptor_Curve& iCurve, const gp_Pnt&
   return all;
 }
 
-std::optional<Swept> SweptOnPlane(const TopoDS_Face& iFace, const gp_Ax3& iAxes, const gp_Pnt& iOrigin) {
-  const gp_Pnt middle = iAxes.Location();
+/// The same for all borders of a face: what they enclose. The point lies on its plane, if it has one.
+std::optional<gp_Vec> SweptInside(const TopoDS_Face& iFace, const gp_Pnt& iMiddle, bool iIsExact) {
   gp_Vec twice;
   for (TopExp_Explorer edges(iFace, TopAbs_EDGE); edges.More(); edges.Next()) {
     const TopoDS_Edge edge = TopoDS::Edge(edges.Current());
     if (edge.Orientation() != TopAbs_FORWARD && edge.Orientation() != TopAbs_REVERSED) continue;
+    if (!iIsExact && BRep_Tool::Degenerated(edge)) continue;
     double first, last;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
     TopoDS_Vertex ends[2];
     TopExp::Vertices(TopoDS::Edge(edge.Oriented(TopAbs_FORWARD)), ends[0], ends[1]);
     if (curve.IsNull() || ends[0].IsNull() || ends[1].IsNull()) return {};
-    const std::optional<gp_Vec> swept = SweptBeside(GeomAdaptor_Curve(curve, first, last), middle);
+    const std::optional<gp_Vec> swept = SweptBeside(GeomAdaptor_Curve(curve, first, last), iMiddle, iIsExact);
     if (!swept) return {};
     // Curves may end a little beside their vertices, where the next one starts: straight lines join them.
-    const gp_Vec start(middle, BRep_Tool::Pnt(ends[0])), end(middle, BRep_Tool::Pnt(ends[1]));
+    const gp_Vec start(iMiddle, BRep_Tool::Pnt(ends[0])), end(iMiddle, BRep_Tool::Pnt(ends[1]));
     const gp_Vec closed =
-        *swept + (start ^ gp_Vec(middle, curve->Value(first))) + (gp_Vec(middle, curve->Value(last)) ^ end);
+        *swept + (start ^ gp_Vec(iMiddle, curve->Value(first))) + (gp_Vec(iMiddle, curve->Value(last)) ^ end);
     twice += edge.Orientation() == TopAbs_FORWARD ? closed : -closed;
   }
+  return twice;
+}
+
+std::optional<Swept> SweptOnPlane(const TopoDS_Face& iFace, const gp_Ax3& iAxes, const gp_Pnt& iOrigin) {
+  const gp_Pnt middle = iAxes.Location();
+  const std::optional<gp_Vec> twice = SweptInside(iFace, middle, true);
+  if (!twice) return {};
   const gp_Vec up = gp_Vec(iAxes.XDirection()) ^ gp_Vec(iAxes.YDirection());
-  const double area = twice * up / 2;
+  const double area = *twice * up / 2;
   return Swept{area, area * (gp_Vec(iOrigin, middle) * up)};
 }
 
@@ -393,6 +405,8 @@ std::optional<Swept> SweptRound(const TopoDS_Face& iFace, const gp_Ax3& iAxes, d
   const double flux = (iRadius * cosine - sine * (way * along)) * area + cosine * (way * aside);
   return Swept{area, iAxes.Direct() ? flux : -flux};
 }
+
+bool IsFlat(const TopoDS_Face& iFace) { return BRepAdaptor_Surface(iFace, false).GetType() == GeomAbs_Plane; }
 
 std::optional<Swept> SweptBy(const TopoDS_Face& iFace, const gp_Pnt& iOrigin) {
   const BRepAdaptor_Surface surface(iFace, false);
@@ -489,16 +503,75 @@ GProp_GProps Integrate(const TopoDS_Shape& iShape, bool iVolume, const gp_Pnt* i
   return Properties(sum, origin, size, iVolume ? 3 : 2);
 }
 
+/// What was measured of curved faces in this run, by what they lie on and the terms. Null outside of any run.
+std::map<QORFaceBasis, double>* KnownMasses() {
+  constexpr size_t kMost = 20000;  // of a kilobyte or so
+  if (!QORRunOfThread()) return nullptr;
+  auto& known = QORKeptForRun<std::map<QORFaceBasis, double>>();
+  if (known.size() > kMost) known.clear();
+  return &known;
+}
+
+double AreaWithin(const TopoDS_Shape& iShape, double iAgree) {
+  const auto integrate = [&] { return Integrate(iShape, false, nullptr, iAgree).Mass(); };
+  if (iShape.ShapeType() != TopAbs_FACE || QORIsFaceted(TopoDS::Face(iShape))) return integrate();
+  const TopoDS_Face face = TopoDS::Face(iShape.Oriented(TopAbs_FORWARD));
+  if (const std::optional<Swept> swept = SweptBy(face, {})) return swept->area;
+  auto* const known = IsFlat(face) ? nullptr : KnownMasses();
+  if (!known) return integrate();
+  QORFaceBasis basis(face);
+  basis.values.push_back(iAgree);
+  if (const auto found = known->find(basis); found != known->end()) return found->second;
+  return known->emplace(std::move(basis), integrate()).first->second;
+}
+
+/// Seen from a place that solids nearly alike have in common. They share most of their faces, and these are measured
+/// once.
+double VolumeSeenFromGrid(const TopoDS_Shape& iSolid) {
+  Bnd_Box box;
+  for (TopExp_Explorer corners(iSolid, TopAbs_VERTEX); corners.More(); corners.Next())
+    box.Add(BRep_Tool::Pnt(TopoDS::Vertex(corners.Current())));
+  const double extent = box.IsVoid() ? 0 : std::sqrt(box.SquareExtent());
+  if (extent < QORNoLength) return Integrate(iSolid, true, nullptr, kRough).Mass();
+  const double size = std::exp2(std::ceil(std::log2(extent)));
+  gp_XYZ origin = (box.CornerMin().XYZ() + box.CornerMax().XYZ()) / (2 * size);
+  for (int i = 1; i <= 3; i++) origin.SetCoord(i, size * std::round(origin.Coord(i)));
+  const Wish wish{true, origin, size, kRough / 8, 1};  // faces lie up to twice as far from there as from the middle
+
+  struct Part {
+    TopoDS_Face face;
+    std::optional<QORFaceBasis> basis;
+    double side, volume = 0;
+  };
+  std::vector<Part> parts;
+  std::vector<size_t> open;
+  auto* const known = KnownMasses();
+  for (TopExp_Explorer faces(iSolid, TopAbs_FACE); faces.More(); faces.Next()) {
+    const TopoDS_Face face = TopoDS::Face(faces.Current().Oriented(TopAbs_FORWARD));
+    Part& part = parts.emplace_back(Part{face, {}, faces.Current().Orientation() == TopAbs_REVERSED ? -1. : 1.});
+    if (known && !QORIsFaceted(face) && !IsFlat(face)) {
+      part.basis.emplace(face);
+      part.basis->values.insert(part.basis->values.end(), {origin.X(), origin.Y(), origin.Z(), size});
+      if (const auto found = known->find(*part.basis); found != known->end()) {
+        part.volume = found->second;
+        continue;
+      }
+    }
+    open.push_back(parts.size() - 1);
+  }
+  QORParallelForLong(0, open.size(), [&](size_t i) { parts[open[i]].volume = OverFace(parts[open[i]].face, wish)[0]; });
+  for (const size_t i : open)
+    if (parts[i].basis) known->emplace(*std::move(parts[i].basis), parts[i].volume);
+  double sum = 0;
+  for (const Part& part : parts) sum += part.side * part.volume;
+  return sum * std::pow(size, 3);
+}
+
 }  // namespace
 
 GProp_GProps QORAreaProperties(const TopoDS_Shape& iShape) { return Integrate(iShape, false, nullptr); }
 GProp_GProps QORVolumeProperties(const TopoDS_Shape& iClosedShape, const gp_Pnt* iSeenFrom) {
   return Integrate(iClosedShape, true, iSeenFrom);
-}
-static double AreaWithin(const TopoDS_Shape& iShape, double iAgree) {
-  if (iShape.ShapeType() == TopAbs_FACE && !QORIsFaceted(TopoDS::Face(iShape)))
-    if (const auto swept = SweptBy(TopoDS::Face(iShape.Oriented(TopAbs_FORWARD)), {})) return swept->area;
-  return Integrate(iShape, false, nullptr, iAgree).Mass();
 }
 /// Most faces of a part are asked for theirs again and again in one run.
 double QORRoughArea(const TopoDS_Shape& iShape) {
@@ -511,8 +584,15 @@ double QORRoughArea(const TopoDS_Shape& iShape) {
   return *known.Bound(iShape, AreaWithin(iShape, kRough));
 }
 double QORVeryRoughArea(const TopoDS_Shape& iShape) { return AreaWithin(iShape, kVeryRough); }
+double QORLeastArea(const TopoDS_Shape& iFace) {
+  const TopoDS_Face& face = TopoDS::Face(iFace);
+  const TopExp_Explorer corners(face, TopAbs_VERTEX);
+  if (!corners.More()) return 0;
+  const std::optional<gp_Vec> twice = SweptInside(face, BRep_Tool::Pnt(TopoDS::Vertex(corners.Current())), false);
+  return twice ? twice->Magnitude() / 2 : 0;
+}
 double QORRoughVolume(const TopoDS_Shape& iClosedShape, const gp_Pnt* iSeenFrom) {
-  return Integrate(iClosedShape, true, iSeenFrom, kRough).Mass();
+  return iSeenFrom ? Integrate(iClosedShape, true, iSeenFrom, kRough).Mass() : VolumeSeenFromGrid(iClosedShape);
 }
 
 // At the vertex that lies farthest in some direction the matter is behind, so all faces there look ahead.

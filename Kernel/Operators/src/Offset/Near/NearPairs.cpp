@@ -40,13 +40,6 @@
 namespace offsets {
 namespace {
 
-/// On one thread where that takes a millisecond or two: others take longer to wake than they save.
-template <class Body>
-void ForEach(size_t iCount, size_t iMany, const Body& iBody) {
-  if (iCount >= iMany) return QORParallelFor(0, iCount, iBody);
-  for (size_t i = 0; i < iCount; i++) iBody(i);
-}
-
 /// Of many cells. Those of the solid come again in the next try.
 class AllPieces {
  public:
@@ -60,8 +53,7 @@ class AllPieces {
         _pieces[rank] = *found;
       else
         _pieces[rank], open.push_back(rank);
-    constexpr size_t kMany = 50;
-    ForEach(open.size(), kMany, [&](size_t i) {
+    QORParallelForLong(0, open.size(), [&](size_t i) {
       _pieces.at(open[i]) = std::make_shared<const cutting::CellPieces>(iCells.Shape(open[i]), iGap);
     });
     constexpr int kMost = 2000;  // up to 50 kB each
@@ -165,8 +157,7 @@ class NearPairs : public BOPDS_Iterator {
     const AllPieces pieces(*myDS, ranks, iTolerance + Precision::Confusion());
     for (BOPDS_VectorOfPair* list : lists) {
       std::vector<char> meet(size_t(list->Length()));
-      constexpr size_t kMany = 1000;
-      ForEach(meet.size(), kMany, [&](size_t i) { meet[i] = pieces.Meet(list->Value(int(i))); });
+      QORParallelForLong(0, meet.size(), [&](size_t i) { meet[i] = pieces.Meet(list->Value(int(i))); });
       BOPDS_VectorOfPair near;
       for (size_t i = 0; i < meet.size(); i++) {
         if (meet[i] && !AreJoined(list->Value(int(i)))) near.Append(list->Value(int(i)));
@@ -323,17 +314,24 @@ struct Work {
   double plain = 0, free = 0, effort = 0;  // to cross the one and the other, and to find them
 };
 std::optional<Work> WorkToCombine(const TopoDS_Shape& iOne, const TopoDS_Shape& iOther, double iTolerance) {
-  std::array<QORShapes, 2> faces{cutting::CellsOf(iOne, TopAbs_FACE), cutting::CellsOf(iOther, TopAbs_FACE)};
+  struct Boxed {
+    TopoDS_Shape face;
+    Bnd_Box box;
+  };
+  std::array<std::vector<Boxed>, 2> faces;
   std::array<Bnd_Box, 2> boxes;
   for (size_t i = 0; i < 2; i++) {
-    for (const TopoDS_Shape& face : faces[i]) boxes[i].Add(cutting::BoxOf(face));
+    for (const TopoDS_Shape& face : cutting::CellsOf(i ? iOther : iOne, TopAbs_FACE))
+      boxes[i].Add(faces[i].emplace_back(Boxed{face, cutting::BoxOf(face)}).box);
     boxes[i].Enlarge(iTolerance);
   }
   TopTools_ListOfShape near;
   for (size_t i = 0; i < 2; i++) {
-    std::erase_if(faces[i], [&](const TopoDS_Shape& face) { return cutting::BoxOf(face).IsOut(boxes[1 - i]); });
-    if (faces[i].empty()) return {};
-    near.Append(cutting::Together(faces[i]));
+    QORShapes close;
+    for (const Boxed& one : faces[i])
+      if (!one.box.IsOut(boxes[1 - i])) close.push_back(one.face);
+    if (close.empty()) return {};
+    near.Append(cutting::Together(close));
   }
   BOPDS_DS cells;
   cells.SetArguments(near);
