@@ -24,6 +24,7 @@
 #include <functional>
 #include <gp_Lin.hxx>
 #include <gp_Pln.hxx>
+#include <memory>
 #include <numeric>
 #include <span>
 #include <utility>
@@ -37,6 +38,7 @@
 #include "Join/ShapeSimplify.h"
 #include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
+#include "Offset/Near/NearPairs.h"
 
 namespace hanging {
 namespace {
@@ -296,7 +298,8 @@ class Rest {
   bool Cut(const TopoDS_Shape& iPrisms) {
     constexpr double kLeast = 1e-4;  // of the prisms: less than that is what the cut itself has moved
     const auto without = [](const TopoDS_Shape& solid, const TopoDS_Shape& other) {
-      return cutting::CombineNearby(BOPAlgo_CUT, solid, other, QORResolution, {});
+      return cutting::CombineNearby(BOPAlgo_CUT, solid, other, QORResolution,
+                                    [] { return std::make_unique<offsets::NearFiller>(); });
     };
     _budget -= _cost;
     const TopoDS_Shape beyond = without(iPrisms, _before).shape;  // nothing of the part itself goes
