@@ -328,7 +328,7 @@ TEST(AutoFillet, EdgesThatGetLessGetAllThatIsLeft) {
 
 // A pocket 3 mm deep, with corners tighter than the ball, and a hole 3 mm beside it. The ball of the rim lies against
 // that of the floor, whose middle is 1 mm higher: so its strip ends sqrt(4² - 1²) - 2 mm behind the wall. The hole gets
-// the rest.
+// the rest, however the part is turned: that changes the order of its edges.
 TEST(AutoFillet, RimOfAShallowPocketKeepsItsRadiusBesideAHole) {
   OneRun run;
   QORBody* solid = Shapes::Box(&run.factory, 40, 20, 20, {-5, -5, -17});
@@ -338,16 +338,20 @@ TEST(AutoFillet, RimOfAShallowPocketKeepsItsRadiusBesideAHole) {
     cut->Run();
     solid = cut->GetResult();
   }
-  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, solid, 2, 2));
-  EXPECT_TRUE(Measures::IsValid(rounded));
-  int smaller = 0;
-  for (QORFace* face : rounded->GetFaces()) {
-    const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
-    if (!strip || !strip->HasRadius() || strip->GetRadius() > 2 - 1e-6) continue;
-    smaller++;
-    EXPECT_NEAR(strip->GetRadius(), 5 - std::sqrt(15.), 0.05);
+  for (const double turn : {0., 0.7345}) {
+    SCOPED_TRACE(turn);
+    QORBody* const rounded = run.Result(
+        QORCreateTopAutoFillet(&run.factory, run.data, Shapes::Moved(&run.factory, solid, {}, {1, 2, 3}, turn), 2, 2));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    int smaller = 0;
+    for (QORFace* face : rounded->GetFaces()) {
+      const auto* const strip = dynamic_cast<QORFilletSurface*>(face->GetSurface());
+      if (!strip || !strip->HasRadius() || strip->GetRadius() > 2 - 1e-6) continue;
+      smaller++;
+      EXPECT_NEAR(strip->GetRadius(), 5 - std::sqrt(15.), 0.05);
+    }
+    EXPECT_EQ(smaller, 2);
   }
-  EXPECT_EQ(smaller, 2);
 }
 
 // A bar lies askew over the border of a block. Where the borders cross, its edges find no room for their fillets: they

@@ -32,7 +32,7 @@ struct Run {
   double sign, length;
 };
 
-std::vector<Run> OpenRuns(const Work& work) {
+std::vector<Run> OpenRuns(const Work& work, std::vector<Run>& closed) {
   std::vector<Run> runs;
   std::vector<bool> seen(work.Targets().size());
   const auto mayFollow = [&](const TopoDS_Edge& edge) { return work.IsOpen(edge); };
@@ -45,7 +45,10 @@ std::vector<Run> OpenRuns(const Work& work) {
       run.targets.push_back(work.Find(edge));
       seen[run.targets.back()] = true;
     }
-    if (chain.closed) continue;
+    if (chain.closed) {
+      closed.push_back(run);
+      continue;
+    }
     run.ends = {StartOf(chain.edges.front()), EndOf(chain.edges.back())};
     run.edges = {chain.edges.front(), chain.edges.back()};
     const gp_Vec way(BRep_Tool::Pnt(run.ends[0]), BRep_Tool::Pnt(run.ends[1]));
@@ -59,13 +62,20 @@ std::vector<Run> OpenRuns(const Work& work) {
 class Leaders {
  public:
   Leaders(Work& work, bool notchesFirst, bool rimsTogether)
-      : _work(work), _notchesFirst(notchesFirst), _rimsTogether(rimsTogether), _runs(OpenRuns(work)) {
+      : _work(work), _notchesFirst(notchesFirst), _rimsTogether(rimsTogether), _runs(OpenRuns(work, _closed)) {
     for (size_t i = 0; i < _runs.size(); i++)
       for (const TopoDS_Vertex& end : _runs[i].ends) {
         if (!_corners.IsBound(end)) _corners.Bind(end, int(_runsAt.size())), _runsAt.emplace_back();
         _runsAt[size_t(_corners.Find(end))].push_back(i);
       }
     _leaders.resize(_runsAt.size());
+  }
+
+  // Those without an end, as at the floor of a pocket: over the strip there, the ball of the rim comes along a low
+  // wall. The other way round there is no room.
+  void ChooseClosedNotches() {
+    for (const Run& run : _closed)
+      if (run.sign < 0) SetRank(run, 1);
   }
 
   // Two of four edges that lie in the mirror of the other two.
@@ -249,7 +259,8 @@ class Leaders {
 
   Work& _work;
   const bool _notchesFirst, _rimsTogether;
-  const std::vector<Run> _runs;
+  std::vector<Run> _closed;
+  const std::vector<Run> _runs;  // all others
   TopTools_DataMapOfShapeInteger _corners;
   std::vector<std::vector<size_t>> _runsAt;          // corners
   std::vector<const Run*> _leaders;                  // there
@@ -292,6 +303,7 @@ std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVe
 
 std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsTogether) {
   Leaders leaders(ioWork, iNotchesFirst, iRimsTogether);
+  leaders.ChooseClosedNotches();
   leaders.ChooseMirrors();
   leaders.ChooseUprights();
   leaders.ChooseOddOnes();

@@ -17,7 +17,7 @@ std::vector<TopoDS_Edge> MirrorEdges(const Work& iWork, const TopoDS_Vertex& iVe
 /// are chosen together, as the uprights of a prism: what they leave are rings round its ends.
 ///
 /// A notch finds no end on strips of ridges that were laid before it: where it leads, urgent ridges can be made to
-/// wait.
+/// wait. A notch without an end, as round the floor of a pocket, goes before the rim above it.
 ///
 /// Both rims of a plate can be made to lead at its end. Answers which edges lie between two of which only one does.
 std::vector<int> ChooseLeaders(Work& ioWork, bool iNotchesFirst, bool iRimsTogether);
