@@ -261,6 +261,27 @@ TEST(Tessellation, QuickMeshesFillFacesWhoseHolesTouchTheOutline) {
   EXPECT_NEAR(Measures::AreaOfQuickMesh(Shapes::SquareWithTouchingHole(&factory), 0.1), 100 - 6, 1e-9);
 }
 
+// A screw has such flanks. Ten turns of a band, 1 high; its spline runs at 9.9147 from the axis.
+TEST(Tessellation, QuickMeshesOfWoundBandsTakeHalfTheTimeOfUsualOnes) {
+  constexpr int kTurns = 10, kPoles = 24;
+  constexpr double kSag = 1e-3;
+  std::vector<QORMathPoint> poles;
+  for (int i = 0; i <= kTurns * kPoles; i++) {
+    const double angle = 2 * M_PI * i / kPoles;
+    poles.emplace_back(10 * std::cos(angle), 10 * std::sin(angle), 3. * i / kPoles);
+  }
+  QORGeoFactory factory;
+  QORBody* const band = Shapes::SplineStrip(&factory, poles, {0, 0, 1});
+  const auto timeOf = [](const auto& iRun) {
+    const std::clock_t start = std::clock();
+    iRun();
+    return double(std::clock() - start);
+  };
+  const double quick =
+      timeOf([&] { EXPECT_NEAR(Measures::AreaOfQuickMesh(band, kSag), kTurns * 2 * M_PI * 9.9147, 0.05); });
+  EXPECT_LT(quick, timeOf([&] { Mesh(band, Settings(kSag)); }) / 2);
+}
+
 // Eight times as many points on its long sides: about eight times the work, not the square of it.
 TEST(Tessellation, LongStripsTakeNoLongerThanTheirPoints) {
   QORGeoFactory factory;
