@@ -67,9 +67,7 @@ TopoDS_Shape SolidBetween(const std::array<gp_Pnt, 4>& iFirst, const std::array<
 class Trim {
  public:
   Trim(const TopoDS_Shape& iBefore, const TopoDS_Shape& iAfter, const Pull& iPull)
-      : _before(iBefore), _pull(iPull), _inside(iBefore) {
-    _after.Load(iAfter, QORSamePlace);
-  }
+      : _drafted(iAfter), _pull(iPull), _inside(iBefore) {}
 
   /// Beyond a line, over those of its stretches that nothing covers.
   QORShapes PrismsBeyond(const MovedLine& iLine) {
@@ -140,6 +138,7 @@ class Trim {
     constexpr double kAcross = .5;  // cosine between the line and the normal of what stands there
     const gp_Pln apart = WallAt(iPlace + iInwards * _by, iInwards);
     const gp_Pnt middle = _start.Translated(_along * iMiddle + (_pull.Up() + _out) * (kLittle / 2));
+    if (!std::exchange(_isLoaded, true)) _after.Load(_drafted, QORSamePlace);
     _after.PerformNearest(gp_Lin(middle, _along * -iInwards), 0, std::abs(iMiddle - iPlace) + _by);
     gp_Vec normal;
     if (!_after.IsDone() || !_after.NbPnt() ||
@@ -195,10 +194,11 @@ class Trim {
     return SolidBetween(corners[0], corners[1]);
   }
 
-  const TopoDS_Shape& _before;
+  const TopoDS_Shape& _drafted;
   const Pull& _pull;
   BRepClass3d_SolidClassifier _inside;
   IntCurvesFace_ShapeIntersector _after;
+  bool _isLoaded = false;  // this takes long, and few lines ask it
   // Of the line: its plane runs across it and down, and out of the wall lies what is to go.
   gp_Pnt _start;
   gp_Vec _along, _out, _across, _steepest, _level;
