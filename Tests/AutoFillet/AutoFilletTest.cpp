@@ -1086,12 +1086,16 @@ TEST(AutoFillet, OneRadiusTooLargeCostsNoOther) {
     size_t reduced;
     double radius = 25;
   };
+  const auto makeStep = [](QORGeoFactory* f) {
+    return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 3}, {20, 0, 3}, {20, 0, 20}, {0, 0, 20}}, {0, 20, 0});
+  };
   const Case cases[] = {
       {"box", [](QORGeoFactory* f) { return Shapes::Box(f, 40, 30, 20); }, {{20, 0, 20}}, 1},
       {"five times the edge", [](QORGeoFactory* f) { return Shapes::Box(f, 20, 30, 40); }, {{10, 0, 0}}, 1, 100},
-      {"step",
-       [](QORGeoFactory* f) {
-         return Shapes::Bar(f, {{0, 0, 0}, {40, 0, 0}, {40, 0, 3}, {20, 0, 3}, {20, 0, 20}, {0, 0, 20}}, {0, 20, 0});
+      {"step", makeStep, {}, 6},
+      {"turned step",
+       [&](QORGeoFactory* f) {
+         return Shapes::Moved(f, makeStep(f), {}, {0, 0, 1}, M_PI / 2);
        },
        {},
        6},
@@ -1305,17 +1309,26 @@ TEST(AutoFillet, NothingStaysSharpBetweenTwoRadii) {
 // A block with a slot 2 wide, its edges in turn to have 0.9, 0.45 and 1.35 mm: three radii meet at the corners. Side by
 // side in the slot, 1.35 and 0.9 have no room. That must not leave steps between all the others.
 TEST(AutoFillet, SeveralRadiiPassIntoEachOther) {
-  OneRun run;
-  QORBody* const block = Shapes::Bar(
-      &run.factory, {{0, 0, 0}, {30, 0, 0}, {30, 0, 10}, {16, 0, 10}, {16, 0, 5}, {14, 0, 5}, {14, 0, 10}, {0, 0, 10}},
-      {0, 20, 0});
-  QORListValQORAutoFilletRadiusData own;
-  for (QOREdge* edge : block->GetEdges())
-    own.Append(QORAutoFilletRadiusData(edge, std::array{0.9, 0.45, 1.35}[size_t(own.Size() % 3)]));
-  QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, block, 0.9, 0.9, own));
-  EXPECT_TRUE(Measures::IsValid(rounded));
-  EXPECT_TRUE(JournalIsComplete({block}, rounded, &run.journal));
-  ExpectSmooth(rounded);
+  for (const bool isTurned : {false, true}) {  // which changes the order of its edges
+    SCOPED_TRACE(isTurned);
+    OneRun run;
+    QORBody* const block = Shapes::Bar(
+        &run.factory,
+        {{0, 0, 0}, {30, 0, 0}, {30, 0, 10}, {16, 0, 10}, {16, 0, 5}, {14, 0, 5}, {14, 0, 10}, {0, 0, 10}}, {0, 20, 0});
+    QORBody* const part = isTurned ? Shapes::Moved(&run.factory, block, {}, {0, 0, 1}, M_PI / 2) : block;
+    QORListValQORAutoFilletRadiusData own;
+    for (QOREdge* edge : block->GetEdges()) {
+      QORMathPoint at;
+      QORTopTools::EvalMiddle(edge, at);
+      if (isTurned) at = {-at.GetY(), at.GetX(), at.GetZ()};
+      const double radius = std::array{0.9, 0.45, 1.35}[size_t(own.Size() % 3)];
+      own.Append(QORAutoFilletRadiusData(Shapes::EdgeAt(part, at), radius));
+    }
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 0.9, 0.9, own));
+    EXPECT_TRUE(Measures::IsValid(rounded));
+    EXPECT_TRUE(JournalIsComplete({part}, rounded, &run.journal));
+    ExpectSmooth(rounded);
+  }
 }
 
 // A comb with teeth 3, 6 and 3 thick is to be rounded by 9 mm. The balls of two edges share the 3 mm between them.

@@ -383,13 +383,12 @@ std::vector<double> SharesOf(const Work& work, const std::vector<bool>& hasRadiu
   std::vector<std::vector<size_t>> across(targets.size());
   for (const auto& [i, j, face] : PairsBeside(work)) {
     const Target &own = targets[i], &other = targets[j];
-    if (groupOf[i] != groupOf[j] || own.asked != other.asked || work.SignOf(own.now) != work.SignOf(other.now))
-      continue;
-    const double reach = ReachOf(skin, own.now, own.asked), beyond = ReachOf(skin, other.now, own.asked);
+    if (groupOf[i] != groupOf[j] || work.SignOf(own.now) != work.SignOf(other.now)) continue;
+    const double reach = ReachOf(skin, own.now, own.asked), beyond = ReachOf(skin, other.now, other.asked);
     const auto [room, lacking] = RoomBetween(skin, face, own.now, other.now, reach + beyond);
     if (isEvenly && 2 * lacking < kPlaces) continue;
     const bool hasGivenWay =
-        hasRadius[i] && hasRadius[j] && room.GetFate({own.asked, own.asked}, QORResolution) == QORFaceRoom::GivesWay;
+        hasRadius[i] && hasRadius[j] && room.GetFate({own.asked, other.asked}, QORResolution) == QORFaceRoom::GivesWay;
     const double part = room.GetPart(reach, beyond, QORResolution);
     if (part < kLittle || hasGivenWay) continue;
     shares[i] = std::min(shares[i], part);
