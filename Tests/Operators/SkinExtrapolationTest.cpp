@@ -12,6 +12,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/GeneralFuse.h"
+#include "Operators/Offset.h"
 #include "Operators/Primitives.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Persistence/RunContext.h"
@@ -457,6 +458,19 @@ TEST(SkinExtrapol, AHillyFaceGrowsEvenly) {
     extrapol->Run();
     const double strip = Measures::Length(face) * kLength + 4 * kLength * kLength;
     EXPECT_NEAR(Measures::Area(extrapol->GetResult()) - Measures::Area(face), strip, 0.005 * strip);
+  }
+}
+
+// Beyond its border the moved surface of an arched sheet changes the pace of its parameters at once, but no length.
+TEST(SkinExtrapol, AMovedSheetGrowsByWhatIsAskedFor) {
+  OneRun run;
+  QORBody* const sheet = Shapes::SplineStrip(&run.factory, {{-5, 0, 0}, {0, 0, 5}, {5, 0, 0}}, {0, 4, 0});
+  const double arc = 5 * (std::sqrt(2) + std::asinh(1)), turn = M_PI / 2;  // of a parabola, from 45° up to 45° down
+  for (const double way : {1., -1.}) {
+    QORBody* const moved = run.Result(new QORThickPlus(run.data, sheet, way));
+    auto* const extrapol = QORCreateSkinExtrapol(&run.factory, run.data, moved);
+    extrapol->SetDefaultExtrapolationValue(.5);
+    EXPECT_NEAR(Measures::Area(run.Result(extrapol)), (arc - turn * way + 2 * .5) * (4 + 2 * .5), 1e-3) << way;
   }
 }
 
