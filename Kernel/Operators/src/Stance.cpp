@@ -90,7 +90,7 @@ QORBody* QORStance::BringBack(QORBody* iMade, const QORTopData& iData) const {
                    at(2, 2), shift[2]);
     QORShapeOutcome outcome = Moved(ioRun.GetShape(iMade), back);
     // Whether curves pass each other just beside their common end hangs on the last digits.
-    cutting::BecomesSound(outcome.shape, {});
+    cutting::BecomesSound(outcome.shape, {}, cutting::kMuchRoom);
     return outcome;
   }));
 }

@@ -18,6 +18,15 @@ Sheet Surfaces::Bevelled(int iFace) const {
   const gp_Pnt corner = CornerBehind(*_old[role.sides[0]], *_old[role.sides[1]], middle, way);
   const double shift = ShiftAt(role.wall, HeightOf(corner));
   if (_terms.isCut ? shift > 0 : shift < 0) return _old[iFace];  // beyond the neutral line nothing moves
+  // A level border stays at its height. With its very width it would sink a little, as its wall leans, and leave a step
+  // of less than a micrometre beside what ended at the same height.
+  constexpr double kSameWidth = 0.01;
+  const bool isLevel = std::abs(HeightOf(rim.guide->Value(rim.first)) - role.level) < QORSamePlace &&
+                       std::abs(HeightOf(rim.guide->Value(rim.last)) - role.level) < QORSamePlace;
+  const auto stayLevel = [&](gp_Pnt& ioFoot, const gp_Vec& iAcross) {
+    const double by = (role.level - HeightOf(ioFoot)) / (iAcross * _up);
+    if (std::abs(by) < kSameWidth * std::abs(role.widths[0])) ioFoot.Translate(iAcross * by);
+  };
   const auto feetAt = [&](double place) {
     gp_Pnt start;
     gp_Vec along;
@@ -27,7 +36,9 @@ Sheet Surfaces::Bevelled(int iFace) const {
     std::array<gp_Pnt, 2> feet;
     for (const int side : {0, 1}) {
       const Carrier& on = side ? other : one;
-      feet[side] = corner.Translated(along.Crossed(on.NormalNear(corner)).Normalized() * role.widths[side]);
+      const gp_Vec across = along.Crossed(on.NormalNear(corner)).Normalized();
+      feet[side] = corner.Translated(across * role.widths[side]);
+      if (!side && isLevel) stayLevel(feet[side], across);
       gp_Vec normal;
       const double height = Probe(on)(feet[side], normal);
       feet[side].Translate(normal * -height);

@@ -96,21 +96,25 @@ QORShapes FindUnsound(const TopoDS_Shape& iShape, const QORShapes& iBodies) {
   return unsound;
 }
 
-bool BecomesSound(const TopoDS_Shape& iShape, const QORShapes& iBodies) {
+bool BecomesSound(const TopoDS_Shape& iShape, const QORShapes& iBodies, double iMost) {
   if (IsSound(iShape, iBodies)) return true;
-  constexpr double kRoom = 3;
+  const QORShapes unsound = FindUnsound(iShape, iBodies);
   TopTools_IndexedMapOfShape former, vertices;
   for (const TopoDS_Shape& body : iBodies) TopExp::MapShapes(body, TopAbs_VERTEX, former);
-  for (const TopoDS_Shape& face : FindUnsound(iShape, iBodies)) TopExp::MapShapes(face, TopAbs_VERTEX, vertices);
-  std::vector<std::pair<Handle(BRep_TVertex), double>> widened;  // and their width before
-  for (int i = 1; i <= vertices.Extent(); i++) {
-    const Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(vertices(i).TShape());
-    if (former.Contains(vertices(i)) || kRoom * vertex->Tolerance() > QORResolution) continue;
-    widened.emplace_back(vertex, vertex->Tolerance());
-    vertex->Tolerance(kRoom * vertex->Tolerance());
+  for (const TopoDS_Shape& face : unsound) TopExp::MapShapes(face, TopAbs_VERTEX, vertices);
+  std::vector<std::pair<Handle(BRep_TVertex), double>> narrow;  // and their width
+  for (int i = 1; i <= vertices.Extent(); i++)
+    if (const Handle(BRep_TVertex) vertex = Handle(BRep_TVertex)::DownCast(vertices(i).TShape());
+        !former.Contains(vertices(i)))
+      narrow.emplace_back(vertex, vertex->Tolerance());
+  if (narrow.empty()) return false;
+  constexpr double kStep = 10;
+  for (double room = kLittleRoom; room <= iMost; room *= kStep) {
+    for (const auto& [vertex, width] : narrow)
+      if (room * width <= QORResolution) vertex->Tolerance(room * width);
+    if (FindUnsound(Together(unsound), iBodies).empty() && IsSound(iShape, iBodies)) return true;
   }
-  if (!widened.empty() && IsSound(iShape, iBodies)) return true;
-  for (const auto& [vertex, width] : widened) vertex->Tolerance(width);
+  for (const auto& [vertex, width] : narrow) vertex->Tolerance(width);
   return false;
 }
 

@@ -15,8 +15,10 @@ TopoDS_Shape NewParts(const TopoDS_Shape& iShape, const QORShapes& iBodies);
 bool IsSound(const TopoDS_Shape& iShape, const QORShapes& iBodies);
 
 /// The same. Where curves of a new border pass each other just beside their common vertex, that gets a little wider
-/// first: the border would count as crossing itself.
-bool BecomesSound(const TopoDS_Shape& iShape, const QORShapes& iBodies);
+/// first: the border would count as crossing itself. Arcs that leave each other smoothly may cross a hundred times as
+/// far from their end as they miss each other there; a cut that needs so much room is better made in another way.
+constexpr double kLittleRoom = 3, kMuchRoom = 300;  // times the width of a vertex
+bool BecomesSound(const TopoDS_Shape& iShape, const QORShapes& iBodies, double iMost = kLittleRoom);
 
 /// Where two edges of a face cross, OCCT makes the vertex at which they both end so wide that it hides the place. It
 /// may swallow whole edges, and the face counts as sound. New vertices wider than the resolution get the width that

@@ -20,6 +20,8 @@
 #include <TopoDS_Vertex.hxx>
 #include <TopoDS_Wire.hxx>
 #include <algorithm>
+#include <cmath>
+#include <numeric>
 
 #include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
@@ -131,6 +133,23 @@ TopoDS_Face FaceOn(const Handle(Geom_Surface) & iSurface, double u0, double u1, 
   return maker.Face();
 }
 
+namespace {
+
+/// A border that goes straight on from a round edge leaves it smoothly. Surfaces that cross along the edge part there,
+/// and OCCT finds the place only as exactly as this.
+double MissWhereLeft(const Geom_Curve& iBorder, double iEnd, double iWithin) {
+  constexpr double kOff = 1e-8;  // that far from a surface a border counts as on it
+  constexpr double kInside = 1e-3;
+  gp_Pnt place;
+  gp_Vec along, bend;
+  iBorder.D2(std::lerp(iEnd, iWithin, kInside), place, along, bend);
+  const double pace = along.Magnitude(), turn = along.Crossed(bend).Magnitude();
+  if (turn < QORNoDirection * std::pow(pace, 3)) return QORSamePlace;
+  return std::clamp(std::sqrt(2 * kOff * std::pow(pace, 3) / turn), QORSamePlace, QORResolution);
+}
+
+}  // namespace
+
 TopoDS_Face HangingFace(const Handle(Geom_BoundedSurface) & iSurface, double iFirst, double iLast) {
   double u0, u1, v0, v1;
   iSurface->Bounds(u0, u1, v0, v1);
@@ -160,11 +179,13 @@ TopoDS_Face HangingFace(const Handle(Geom_BoundedSurface) & iSurface, double iFi
   };
   // Along a level line the parameter of the curve is that of the surface: the line of the surface starts at 0, 0.
   std::vector<TopoDS_Vertex> top;
-  for (double way : ways) top.push_back(vertexAt(way, v0));
+  for (const double way : ways) top.push_back(vertexAt(way, v0));
   const TopoDS_Vertex below[2] = {vertexAt(u0, v1), vertexAt(u1, v1)};
   TopoDS_Wire wire;
   builder.MakeWire(wire);
   const Handle(Geom_Curve) upper = iSurface->VIso(v0);
+  for (size_t i = 1; i + 1 < ways.size(); i++)
+    builder.UpdateVertex(top[i], MissWhereLeft(*upper, ways[i], std::midpoint(iFirst, iLast)));
   for (size_t i = 0; i + 1 < ways.size(); i++)
     builder.Add(wire, edgeAlong(upper, gp_Pnt2d(0, v0), gp_Dir2d(1, 0), ways[i], ways[i + 1], top[i], top[i + 1]));
   builder.Add(wire, edgeAlong(iSurface->UIso(u1), gp_Pnt2d(u1, 0), gp_Dir2d(0, 1), v0, v1, top.back(), below[1]));
