@@ -681,7 +681,7 @@ TEST(AutoFillet, AFilletThatHasRunOutIsNotLaidAgain) {
   }
   [[maybe_unused]] const std::clock_t start = std::clock();
   EXPECT_TRUE(Measures::IsValid(run.Result(QORCreateTopAutoFillet(&run.factory, run.data, plate, 20, 20))));
-#ifndef __SANITIZE_ADDRESS__  // all takes ten times as long
+#ifndef __SANITIZE_ADDRESS__                                     // all takes ten times as long
   EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 20);  // of all processors; it takes two
 #endif
 }

@@ -138,7 +138,8 @@ const std::vector<TopoDS_Edge>& Attempt::GetSteps() const {
   std::vector<TopoDS_Edge>& steps = _findings->steps.emplace();
   for (const TopoDS_Shape& strip : GetStrips())
     for (TopExp_Explorer it(strip, TopAbs_EDGE); it.More(); it.Next())
-      if (const TopoDS_Edge& edge = TopoDS::Edge(it.Current()); known.Add(edge) && skin.IsStep(edge) && !IsFaint(skin, edge))
+      if (const TopoDS_Edge& edge = TopoDS::Edge(it.Current());
+          known.Add(edge) && skin.IsStep(edge) && !IsFaint(skin, edge))
         steps.push_back(edge);
   return steps;
 }
