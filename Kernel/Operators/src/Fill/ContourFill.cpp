@@ -337,11 +337,12 @@ class Filler {
     int passed = 0;
     for (const Effort& e : {Effort{15, 2, 8, 9}, {10, 2, 8, 9}, {30, 3, 8, 30}, {20, 5, 14, 40}}) {
       if (e.degree > 8 && !passed && _options.mustFit) break;
+      // Where a plate makes no sound face at all, finer ones don't either, and take a hundred times as long.
+      if (e.segments > 9 && _best.face.IsNull()) break;
       double before = _best.area;
       const bool fits = Try([&] { return Plate(e.points, e.iterations, e.degree, e.segments, false); });
       // A surface that meets the borders at such an angle to the supports will not be bent by more effort.
       if (_best.deviation <= _options.tolerance && _best.angle > .3) break;
-      // Where a plate makes no sound face at all, finer ones hardly do. A film takes less than they would.
       if (_best.face.IsNull() && FillFilm()) return true;
       if (!fits) continue;
       if (++passed > 1 && std::abs(before / _best.area - 1) < .02) break;

@@ -48,14 +48,15 @@ TopoDS_Edge PartOf(const TopoDS_Edge& iEdge, const TopoDS_Vertex& iStart, double
 
 }  // namespace
 
-// Whether an old edge runs along a side that has come to one of its vertices, as far as both go.
+// Whether an old edge runs along a side that has come to one of its vertices, as far as both go. A gap below the
+// resolution is none: beyond a corner of curved faces the way of a side is a guess.
 bool SkinGrower::RunsAlong(const Side& iSide, int iEdge, double iFrom) const {
   const Side::End& end = iSide.ends.back();
   const TopoDS_Edge& edge = TopoDS::Edge(_edges(iEdge));
   const double to = std::min(end.length, iFrom + BorderAt(_spots.at(iEdge)[0]).length);
   return to - iFrom > kResolution && std::ranges::all_of(std::array{1. / 3, 2. / 3, 1.}, [&](double share) {
            const gp_Pnt2d place = iSide.Place(end.face, std::lerp(iFrom, to, share));
-           return FootOn(edge, PointAt(_faces[end.face].surface, place)).distance < kFit;
+           return FootOn(edge, PointAt(_faces[end.face].surface, place)).distance < kResolution;
          });
 }
 
@@ -148,12 +149,16 @@ double SkinGrower::BuildJoints(Side& ioSide) {
     }
     double first, last;
     const Handle(Geom_Curve) curve = BRep_Tool::Curve(edge, first, last);
-    BRep_Builder().UpdateEdge(edge, std::max(BRep_Tool::Tolerance(edge), 1.1 * kFit));
+    double off = kFit;
     PutOnSurface(edge, surface, [&](double parameter) {
       const double share = (parameter - first) / (last - first);
       const double length = std::lerp(from, std::min(to, end.length), isAhead ? share : 1 - share);
-      return FootOf(curve->Value(parameter), surface, ioSide.Place(end.face, length));
+      const gp_Pnt point = curve->Value(parameter);
+      const gp_Pnt2d foot = FootOf(point, surface, ioSide.Place(end.face, length));
+      off = std::max(off, point.Distance(PointAt(surface, foot)));
+      return foot;
     });
+    BRep_Builder().UpdateEdge(edge, std::max(BRep_Tool::Tolerance(edge), 1.1 * off));
     _addedCurves.push_back({edge, surface});
     ioSide.pieces.push_back(TopoDS::Edge(edge.Oriented(isAhead ? TopAbs_FORWARD : TopAbs_REVERSED)));
     from = to;
