@@ -241,7 +241,14 @@ QORShapes Source::GetMisfilledBy(const TopoDS_Shape& iSolid, const TopTools_MapO
       const bool isWithin = height < high && (_layer.solid || height > low);
       return (result.State() == TopAbs_IN) != isWithin && !IsInCorner(place, border);
     };
-    if (isMisfilled(high, high - step) || isMisfilled(high, high + step) ||
+    // What lies halfway up belongs to the layer, whichever face is the nearest.
+    const auto isHollow = [&] {
+      const gp_Pnt halfway = inner->point.Translated(inner->normal * (low + high) / 2);
+      if (_layer.solid || Judge(halfway) != 1) return false;
+      result.Perform(halfway, 1e-6);
+      return result.State() == TopAbs_OUT;
+    };
+    if (isHollow() || isMisfilled(high, high - step) || isMisfilled(high, high + step) ||
         (!_layer.solid && (isMisfilled(low, low - step) || isMisfilled(low, low + step))))
       misfilled.push_back(face);
   }
