@@ -448,11 +448,12 @@ class Projector {
   }
   bool Grazes(const Foot& iFoot) const { return std::abs(Directness(iFoot)) < 0.02; }
 
-  // The foot near another one on the same side of the outline. Close to it a step may end on the far side.
+  // The foot near another one on the same side of the outline. Close to it a step may end on the far side, or lead
+  // nowhere.
   std::optional<Foot> OnSameSide(const Foot& iStart, const gp_Pnt& iPoint) const {
     const auto passes = [&](const Foot& foot) { return Directness(foot) * Directness(iStart) < 0; };
     std::optional<Foot> foot = _finder.Beside(iStart, iPoint);
-    if (!foot || !passes(*foot)) return foot;
+    if (foot && !passes(*foot)) return foot;
     std::vector<Foot> feet = _finder.All(iPoint);
     std::erase_if(feet, [&](const Foot& other) { return !other.cell.IsSame(iStart.cell) || passes(other); });
     if (feet.empty()) return {};
@@ -466,7 +467,9 @@ class Projector {
   TopoDS_Edge OnFace(const BRepAdaptor_Curve& iCurve, const Branch& iBranch, const TopoDS_Vertex& iStart,
                      const TopoDS_Vertex& iEnd) const {
     const double from = iBranch.From(), to = iBranch.To();
-    const bool first = Grazes(iBranch.places.front().foot), last = Grazes(iBranch.places.back().foot);
+    constexpr double kSlanting = 0.3;  // a way that ends shortly before such a place is as uneven
+    const auto slants = [&](const Branch::Place& place) { return std::abs(Directness(place.foot)) < kSlanting; };
+    const bool first = slants(iBranch.places.front()), last = slants(iBranch.places.back());
     Branch inner = iBranch;  // from a grazed place the next foot may be found on the far side
     while (inner.places.size() > 1 && Grazes(inner.places.front().foot)) inner.places.erase(inner.places.begin());
     while (inner.places.size() > 1 && Grazes(inner.places.back().foot)) inner.places.pop_back();
@@ -477,8 +480,9 @@ class Projector {
       if (first && last) parameter = std::lerp(from, to, (1 - std::cos(M_PI * share)) / 2);
       if (first && !last) parameter = std::lerp(from, to, share * share);
       if (last && !first) parameter = std::lerp(from, to, share * (2 - share));
-      const Foot& start = inner.NearestTo(parameter);
+      const Foot start = inner.NearestTo(parameter);
       const std::optional<Foot> foot = OnSameSide(start, iCurve.Value(parameter));
+      if (foot) inner.places.push_back({parameter, *foot});  // the next one begins closer by
       return foot ? foot->place : start.place;
     };
     return FitEdgePastPoles({BRep_Tool::Surface(TopoDS::Face(iBranch.Cell())), way}, from, to, iStart, iEnd);
