@@ -554,6 +554,9 @@ class Walk {
   QORShapeOutcome Accept(Fault iFault) {
     if (iFault.reason.empty() && _plan.thick && LacksOuterSide(_part.shape, _model, _built))
       iFault = {"The outer side of the layer is missing", GetTricky(_model, _loose), {}};
+    // A layer that is left open bounds nothing, and no check has looked at its volume.
+    if (iFault.reason.empty() && _plan.thick && TopExp_Explorer(_built.shape, TopAbs_FACE, TopAbs_SOLID).More())
+      iFault = {kNotClosed, GetTricky(_model, _loose), {}};
     if (!iFault.reason.empty()) {
       if (_steps.trims && _steps.cuts == RoadSteps::None)
         _known.failed.push_back({_plan.thick, _rests, {_model, iFault}});
