@@ -10,9 +10,10 @@
 QORExport const char* QORGetEnv(const char* iName);              // text or null, asked at each call
 QORExport long QORGetEnvValue(const char* iName, char*& oText);  // S_OK and a copy to free, or E_FAIL
 
-/// On when the variable "QORVUXDebug" is not 0 at load, or after QORVUXActivateDebug.
+/// On when the variable "QORVUXDebug" is not 0 at load, or after QORVUXActivateDebug until QORVUXDeactivateDebug.
 QORExport bool QORVUXDebugAvailable();
 QORExport void QORVUXActivateDebug(const char* iCheckpoint);
+QORExport void QORVUXDeactivateDebug();
 
 /// A switch of the trace of one subject.
 class QORExport QORTrace {

@@ -392,7 +392,7 @@ TEST(Patterns, WallsOfAHullAreNoZones) {
 
 // A floor and sides with a wall across: ten corners belong to the hull, and the wall stands on it in three places.
 TEST(Patterns, AreToldWithWhatAHullHasTakenIn) {
-  QORVUXActivateDebug(nullptr);
+  const Wishes debugMode{};
   OneRun run;
   const std::unique_ptr<QORAutoMidSurfaceOpe> middle(
       QORCreateAutoMidSurfaceOperator(&run.factory, run.data, DividedBox(&run.factory)));
@@ -470,7 +470,7 @@ TEST(Patterns, SayWhyAHullIsNone) {
       &run.factory, {{0, 0, 0}, {99, 0, 0}, {99, 0, 2}, {2.5, 0, 2}, {2.5, 0, 40}, {0, 0, 40}, {0, 0, 0}}, {0, 60, 0});
   for (const double x : {25, 50, 75})
     solid = Shapes::Combined(&run.factory, 1, solid, Shapes::Box(&run.factory, 2, 60, 20, {x, 0, 1}));
-  QORVUXActivateDebug(nullptr);  // the operator asks for it when it is made
+  const Wishes debugMode{};  // the operator asks for it when it is made
   const std::unique_ptr<QORAutoMidSurfaceOpe> middle(QORCreateAutoMidSurfaceOperator(&run.factory, run.data, solid));
   middle->SetAutoMaxThickness(1);
   const Ledger log("QORVUXDebug", *middle);

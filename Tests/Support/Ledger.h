@@ -21,20 +21,28 @@ inline int CountWords(const std::string& iText, const std::string& iWords) {
   return times;
 }
 
-/// Variables for developers that are set while this lasts: const Wishes wishes{{"QORVUXDebug", "2"}};
+/// Variables for developers that are set while this lasts, and debug mode with them:
+/// const Wishes wishes{{"QORVUXDebug", "2"}};
 class Wishes {
  public:
   Wishes(std::initializer_list<std::pair<const char*, const char*>> iValues) : _values(iValues) {
+    _output = QORVUXOutput::SetCurrent(nullptr);
+    QORVUXOutput::SetCurrent(_output);
     QORVUXActivateDebug(nullptr);  // else they mean nothing
     for (const auto& [name, value] : _values) setenv(name, value, 1);
   }
   ~Wishes() {
     for (const auto& [name, value] : _values) unsetenv(name);
+    if (_wasOn) return;
+    QORVUXDeactivateDebug();  // what runs later in this process must not see it
+    QORVUXOutput::SetCurrent(_output);
   }
   Wishes(const Wishes&) = delete;
 
  private:
   const std::vector<std::pair<const char*, const char*>> _values;
+  const bool _wasOn = QORVUXDebugAvailable();
+  QORVUXOutput* _output;  // where text went before
 };
 
 class Ledger {

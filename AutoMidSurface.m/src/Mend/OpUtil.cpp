@@ -111,7 +111,7 @@ long Util::ComputeMaxThickness(QORkyvAutoMidSurfaceContext* iContext, QORBody* i
     const bool isOfOneThickness = oMost - analyser.GetMinThicknessValue() <= 100 * iContext->GetLengthTolerance();
     if (iContext->_CastedParts == 1 && (isSheet || isOfOneThickness)) iContext->_CastedParts = 0;
   }
-  if (iContext->_Debug.IsDebugOn())
+  if (iContext->_Debug.IsDebugBodyAnalyzerActive())
     for (const auto& [faces, name] :
          {std::pair(oLateral, "AMS-LateralFaces"), {oCandidates, "AMS-CandidateLateralFaces"}})
       if (faces && faces->Size()) iContext->_Debug.CreateDebugBody(*faces, name);

@@ -34,6 +34,7 @@ void QORVUXActivateDebug(const char*) {
   Debug() = true;
   if (QORVUXOutput* const former = QORVUXOutput::SetCurrent(&QORVUXOutput::GetOut())) QORVUXOutput::SetCurrent(former);
 }
+void QORVUXDeactivateDebug() { Debug() = false; }
 
 const char* QORMathDebug::stringGetEnv(const char* iName) {
   return QORVUXDebugAvailable() ? QORGetEnv(iName) : nullptr;

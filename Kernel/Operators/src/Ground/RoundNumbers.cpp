@@ -89,10 +89,8 @@ void Round(const Handle(Geom_Surface) & ioSurface) {
   if (const auto cylinder = As<Geom_CylindricalSurface>(ioSurface)) cylinder->SetRadius(Rounded(cylinder->Radius()));
   if (const auto cone = As<Geom_ConicalSurface>(ioSurface)) cone->SetRadius(Rounded(cone->RefRadius()));
   if (const auto ball = As<Geom_SphericalSurface>(ioSurface)) ball->SetRadius(Rounded(ball->Radius()));
-  if (const auto ring = As<Geom_ToroidalSurface>(ioSurface)) {
-    ring->SetMajorRadius(Rounded(ring->MajorRadius()));
-    ring->SetMinorRadius(Rounded(ring->MinorRadius()));
-  }
+  if (const auto ring = As<Geom_ToroidalSurface>(ioSurface))  // one by one, radii could not be those of a lemon
+    ring->SetTorus({ring->Position(), Rounded(ring->MajorRadius()), Rounded(ring->MinorRadius())});
   if (const auto spline = As<Geom_BSplineSurface>(ioSurface))
     for (int i = 1; i <= spline->NbUPoles(); i++)
       for (int k = 1; k <= spline->NbVPoles(); k++) spline->SetPole(i, k, Rounded(spline->Pole(i, k)));
@@ -105,10 +103,8 @@ void Round(const Handle(Geom_Curve) & ioCurve) {
   }
   if (const auto conic = As<Geom_Conic>(ioCurve)) conic->SetPosition(Rounded(conic->Position()));
   if (const auto circle = As<Geom_Circle>(ioCurve)) circle->SetRadius(Rounded(circle->Radius()));
-  if (const auto ellipse = As<Geom_Ellipse>(ioCurve)) {
-    ellipse->SetMajorRadius(Rounded(ellipse->MajorRadius()));
-    ellipse->SetMinorRadius(Rounded(ellipse->MinorRadius()));
-  }
+  if (const auto ellipse = As<Geom_Ellipse>(ioCurve))  // nor those of what is nearly a circle
+    ellipse->SetElips({ellipse->Position(), Rounded(ellipse->MajorRadius()), Rounded(ellipse->MinorRadius())});
   if (const auto spline = As<Geom_BSplineCurve>(ioCurve)) RoundSpline(spline);
 }
 

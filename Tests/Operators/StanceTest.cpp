@@ -1,0 +1,18 @@
+#include <gtest/gtest.h>
+
+#include "Operators/Stance.h"
+#include "Support/Measures.h"
+#include "Support/OneRun.h"
+#include "Support/RoundedBox.h"
+
+// Upright edges rounded with 3 and those below with 2: where they meet lie pieces of rings whose tube is wider than
+// they are, 2 round 1. No copy could be made of such a part, and its draft failed.
+TEST(Stance, OfAPartWithLemonsInItsCorners) {
+  OneRun run;
+  QORBody* const box = Shapes::RoundedBox(&run.factory, 3, 0, 2, {76, 46, 30});
+  QORStance stance(&run.factory, run.data, box, QORMathDirection(0, 0, 1), 2 * QORMeasureSize(box));
+  stance.Run();
+  EXPECT_EQ(stance.GetResult()->GetFaces().Size(), box->GetFaces().Size());
+  EXPECT_TRUE(Measures::IsValid(stance.GetResult()));
+  EXPECT_NEAR(Measures::Volume(stance.GetResult()), 8 * Measures::Volume(box), 1e-3);
+}
