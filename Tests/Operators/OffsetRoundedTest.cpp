@@ -204,6 +204,55 @@ TEST(WideningRound, GrowsFromASmallRadius) {
     }
 }
 
+// The radius of such a round, as OCCT lets it grow along the edge.
+double WidthAt(double iShare, double iFrom, double iTo) {
+  const double rest = 1 - iShare;
+  return iFrom +
+         (iTo - iFrom) * (3. / 7 * rest * rest * iShare + 18. / 7 * rest * iShare * iShare + iShare * iShare * iShare);
+}
+
+double SumOfSquares(double iFrom, double iTo, double iWay) {
+  constexpr int kSteps = 3000;
+  const double least = std::max(0., -iWay), height = 30 - 2 * least;
+  double sum = 0;
+  for (int i = 0; i < kSteps; i++) {
+    const double at = least + height * (i + 0.5) / kSteps;
+    sum += std::pow(std::max(0., WidthAt(at / 30, iFrom, iTo) + iWay), 2) * height / kSteps;
+  }
+  return sum;
+}
+
+// It begins in a point, which opens to an arc, or as narrow as makes no difference.
+TEST(WideningRound, GrowsFromNoRadius) {
+  constexpr double kGap = 1 - kPi / 4, kWidest = 3;
+  for (const double narrow : {0., 0.001, 0.01})
+    for (const double way : {0.07, 0.2}) {
+      SCOPED_TRACE(testing::Message() << narrow << " by " << way);
+      QORGeoFactory factory;
+      QORBody* const box = Shapes::BoxWithWideningRound(&factory, narrow, kWidest);
+      ASSERT_NEAR(10 * 20 * 30 - Measures::Volume(box), kGap * SumOfSquares(narrow, kWidest, 0), 1e-3);
+      QORBody* const grown = Grown(box, way);
+      EXPECT_EQ(grown->GetFaces().Size(), 7);
+      const double ends = way * (std::pow(narrow + way, 2) + std::pow(kWidest + way, 2));
+      const double lost = kGap * (SumOfSquares(narrow, kWidest, way) + ends);
+      EXPECT_NEAR(Measures::Volume(grown), (10 + 2 * way) * (20 + 2 * way) * (30 + 2 * way) - lost, 3e-3 * lost);
+    }
+}
+
+// Where the round is narrower than the way a sharp edge is left of it.
+TEST(WideningRound, ShrinksBeyondItsNarrowEnd) {
+  constexpr double kGap = 1 - kPi / 4, kWidest = 3;
+  for (const double narrow : {0., 0.01, 0.1})
+    for (const double way : {0.15, 0.4}) {
+      SCOPED_TRACE(testing::Message() << narrow << " by " << way);
+      QORGeoFactory factory;
+      QORBody* const shrunk = Grown(Shapes::BoxWithWideningRound(&factory, narrow, kWidest), -way);
+      EXPECT_EQ(shrunk->GetFaces().Size(), 7);
+      const double lost = kGap * SumOfSquares(narrow, kWidest, -way);
+      EXPECT_NEAR(Measures::Volume(shrunk), (10 - 2 * way) * (20 - 2 * way) * (30 - 2 * way) - lost, 0.01 * lost);
+    }
+}
+
 // The walls of the arm touch the bottom of the boss where its round begins. Once they have moved out they pass beside
 // that: the arm ends below the round, where it began before.
 TEST(RoundedBoss, GrowsWithAnArmAsWideAsItsBottom) {

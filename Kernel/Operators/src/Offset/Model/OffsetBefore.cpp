@@ -81,15 +81,16 @@ bool IsTurnedOn(const Model& iModel, int iEdge, int iSide, double iLeast) {
   const double middle = 0.5 * (edge.first + edge.last), step = 1e-3 * (edge.last - edge.first);
   gp_Pnt a = edge.guide->Value(middle - step), b = edge.guide->Value(middle + step);
   // The edge may be that of a round which has gone between the faces, and lie above the face or below it.
-  const gp_Pnt2d foot = on.Locate(a);
-  const double height = gp_Vec(on.surface->Value(foot.X(), foot.Y()), a) * on.Normal(foot);
-  const gp_Vec turn = on.NormalNear(b) - on.Normal(foot);
+  gp_Pnt2d foot = on.Locate(a);
+  gp_Vec up;
+  const double lack = on.Lack(a, foot, up);
+  const gp_Vec turn = on.NormalNear(b) - up;
   gp_Vec old(a, b);
   // Where two rounds meet in a mitre, their edge bends with both: what is left across the round tells whether it turns.
   constexpr double kAcross = 0.5;
   const double across = turn.Magnitude() > 0 ? std::abs(old * turn) / turn.Magnitude() : 0;
   if (!edge.smooth && across > kAcross * old.Magnitude()) old = turn * (old * turn / turn.SquareMagnitude());
-  const gp_Vec now = old + turn * (on.distance - height);
+  const gp_Vec now = old + turn * lack;
   return now * old < iLeast * (old * old);
 }
 

@@ -16,6 +16,7 @@
 #include "Offset/Model/OffsetBefore.h"
 #include "Offset/Model/OffsetCusps.h"
 #include "Offset/Model/OffsetTopology.h"
+#include "Offset/Read/OffsetNarrow.h"
 #include "Offset/Read/OffsetPinches.h"
 #include "Offset/Read/OffsetPoles.h"
 #include "Offset/Read/OffsetSteps.h"
@@ -160,6 +161,7 @@ Model ReadModel(const TopoDS_Shape& iShape, const DistanceOf& iDistance, const R
   PartBranches(model);
   for (Edge& edge : model.edges) edge.smooth = IsSmooth(model, edge);
   if (iReading.keepsCorners) KeepToCorners(model);
+  OpenNarrowEnds(model);
   DropCrumbs(model);
   FreeBordersFromPoles(model);
   model.readEdges = model.edges.size();

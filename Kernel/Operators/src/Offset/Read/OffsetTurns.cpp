@@ -134,9 +134,11 @@ void CutWhereTurned(Model& ioModel) {
   for (int i = 0, n = ioModel.faces.size(); i < n; i++) {
     if (ioModel.faces[i].loops.size() != 1 || ioModel.faces[i].on.distance == 0) continue;
     if (ClosesRound(ioModel, i)) CutFace(ioModel, i, true, ioModel.faces[i].on.Middle().X());
-    if (FindPole(ioModel, i) >= 0) continue;  // it is spanned anew between its sides where it does not hold
+    // One with a pole is spanned anew between its sides where it does not hold, but not where it is used up before
+    // them.
+    const bool hasPole = FindPole(ioModel, i) >= 0;
     for (const bool inU : {true, false}) {
-      const std::vector<double> turns = ioModel.faces[i].on.FindTurns(inU);
+      const std::vector<double> turns = ioModel.faces[i].on.FindTurns(inU, hasPole);
       for (const double turn : turns) CutFace(ioModel, i, inU, turn);
       if (!turns.empty()) break;
     }

@@ -364,7 +364,7 @@ double Carrier::Lack(const gp_Pnt& iPoint, gp_Pnt2d& ioPlace, gp_Vec& oNormal) c
   ioPlace = Foot(iPoint, ioPlace);
   oNormal = Normal(ioPlace);
   if (type == GeomAbs_Plane) return distance - gp_Vec(_middle, iPoint) * oNormal;
-  return distance - gp_Vec(_adaptor->Value(ioPlace.X(), ioPlace.Y()), iPoint) * oNormal;
+  return (_isMoved ? 0 : distance) - gp_Vec(_adaptor->Value(ioPlace.X(), ioPlace.Y()), iPoint) * oNormal;
 }
 
 std::array<double, 4> Carrier::GetBounds() const {
@@ -553,6 +553,19 @@ bool Carrier::IsTurnedAlong(bool iInU, double iLine) const {
   });
 }
 
+// Whether the move uses up a line of the surface all along, as where a round is as narrow as the way.
+bool Carrier::IsUsedUpAlong(bool iInU, double iLine) const {
+  return std::ranges::all_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9}, [&](const double share) {
+    const gp_Pnt2d place =
+        iInU ? gp_Pnt2d(iLine, std::lerp(_v0, _v1, share)) : gp_Pnt2d(std::lerp(_u0, _u1, share), iLine);
+    gp_Pnt point;
+    gp_Vec u, v, uu, vv, uv;
+    surface->D2(place.X(), place.Y(), point, u, v, uu, vv, uv);
+    const gp_Vec &along = iInU ? v : u, &bend = iInU ? vv : uu;
+    return distance * (Normal(place) * bend) > (1 - kTurned) * (along * along);
+  });
+}
+
 double Carrier::MovedRadius(const gp_Torus& iTorus) const {
   return iTorus.MinorRadius() + (iTorus.Position().Direct() ? side : -side) * distance;
 }
@@ -562,16 +575,19 @@ bool Carrier::OutgrowsRing() const {
 }
 
 // Such a tube ends where it reaches its axis: there a line round it shrinks to the tip.
-std::vector<double> Carrier::FindTurns(bool iInU) const {
+std::vector<double> Carrier::FindTurns(bool iInU, bool iHasPole) const {
   constexpr int kLines = 64;
   std::vector<double> turns;
   if (_hasTip) return turns;  // it is used up all at once
   const bool passesAxis = !iInU && !Pinched() && OutgrowsRing();
   if (!passesAxis && (type <= GeomAbs_Torus || (iInU ? surface->IsUPeriodic() : surface->IsVPeriodic()))) return turns;
-  const double first = iInU ? _u0 : _v0, last = iInU ? _u1 : _v1;
+  constexpr double kBeside = 5e-3;  // of the face: at its pole itself a line has no length to lose
+  const double inset = iHasPole ? kBeside : 0, from = iInU ? _u0 : _v0, to = iInU ? _u1 : _v1;
+  const double first = std::lerp(from, to, inset), last = std::lerp(to, from, inset);
   auto isTurned = [&](double line) {
+    if (iHasPole) return IsUsedUpAlong(iInU, line);
     if (_followsSides) return IsPassedAlong(iInU, line);
-    if (!passesAxis) return WidthLeft(iInU, line) < kTurned;
+    if (!passesAxis) return WidthLeft(iInU, line) < kTurned || IsUsedUpAlong(iInU, line);
     const gp_Torus torus = _adaptor->Torus();
     const double before = torus.MajorRadius() + torus.MinorRadius() * std::cos(line),
                  after = torus.MajorRadius() + MovedRadius(torus) * std::cos(line);
@@ -812,7 +828,7 @@ bool Carrier::KeepToCorner(const TopoDS_Face& iFace, bool iIsUsedUp) {
 }
 
 Handle(Geom_Surface) Carrier::Moved(const std::vector<gp_Pnt2d>& iUsed) const {
-  if (distance == 0) return surface;
+  if (distance == 0 || _isMoved) return surface;
   if (type == GeomAbs_Cone) return MovedCone();
   if (Pinched() || OutgrowsRing()) return MovedPinched(_adaptor->Torus());
   BRepOffset_Status status;

@@ -42,6 +42,14 @@ class Carrier {
   /// without a tip, unless the move uses up a side, or folds the inside alone.
   bool KeepToCorner(const TopoDS_Face& iFace, bool iIsUsedUp);
   bool FollowsSides() const { return _followsSides; }
+  /// The narrow end of a face after the move, and the sides of the face that lead there, all the way beyond it.
+  struct OpenedEnd {
+    Handle(Geom_Curve) end;
+    std::array<Handle(Geom_Curve), 2> sides;  // at the start of the end, and at its last place
+    double from, to;                          // on these: the face as it was
+  };
+  /// Lets the face go on beyond its narrow end, where that opens with the move. Nothing where there is none.
+  std::optional<OpenedEnd> OpenNarrowEnd(double iReach);
   /// Its surface after the move, through its moved border: places there, and where they have gone.
   Handle(Geom_Surface) MovedCorner(const std::vector<std::pair<gp_Pnt2d, gp_Pnt>>& iBorder) const;
   /// Whether two of its sides touch at their end. Then it goes as a whole once the move uses up a side.
@@ -84,8 +92,8 @@ class Carrier {
   Handle(Geom_Surface) Moved(const std::vector<gp_Pnt2d>& iUsed) const;
 
   /// The lines, u or v, beyond which the move turns a part of a spline face or a torus inside out, and before which it
-  /// does.
-  std::vector<double> FindTurns(bool iInU) const;
+  /// does. Of a face that has a pole only those at which it is used up all along.
+  std::vector<double> FindTurns(bool iInU, bool iHasPole = false) const;
   /// The face is the part above its middle in v, or below.
   void KeepHalf(bool iAbove) { (iAbove ? _v0 : _v1) = Middle().Y(); }
   /// Ends the surface at such a line.
@@ -119,10 +127,12 @@ class Carrier {
   gp_Pnt2d LocateOnTurns(const gp_Pnt& iPoint) const;
   double WidthLeft(bool iInU, double iLine) const;
   bool IsTurnedAlong(bool iInU, double iLine) const;
+  bool IsUsedUpAlong(bool iInU, double iLine) const;
   gp_Pnt2d FootOnCone(const gp_Pnt& iPoint) const;
   gp_Vec WayBetweenSides(gp_Pnt2d iPlace) const;
   bool IsPassedAlong(bool iInU, double iLine) const;
   bool HasFold() const;
+  std::optional<double> FindTrusted(bool iInV, bool iAtEnd) const;
   gp_Pnt MovedBetweenSides(gp_Pnt2d iPlace) const;
   Handle(Geom_Surface) MovedCone() const;
   Handle(Geom_Surface) MovedPinched(const gp_Torus& iTorus) const;
@@ -154,6 +164,7 @@ class Carrier {
   bool _winds = false;             // several times, as a spring
   bool _isRough = false;           // asked for each place of an edge
   bool _followsSides = false;      // see KeepToCorner
+  bool _isMoved = false;           // the surface is that after the move: see OpenNarrowEnd
   bool _hasTip = false;            // see GoesAsWhole
   double _bumps = 0;               // by which share of the way its bumps rise above what it becomes
 

@@ -19,6 +19,7 @@
 #include "Base/ParallelFor.h"
 #include "Base/Run.h"
 #include "Ground/GeometryBytes.h"
+#include "Ground/LeanSpline.h"
 #include "Maths/Exactness.h"
 
 namespace offsets {
@@ -38,6 +39,20 @@ std::vector<double> ValuesOf(const Geom_BSplineSurface& iSpline) {
   return values;
 }
 
+// What the fit of OCCT tells of its error may be wrong by far, as where a round widens along its edge.
+double MissOf(const Geom_Surface& iFit, const Geom_Surface& iSurface) {
+  constexpr int kPlaces = 20;
+  double bounds[4], most = 0;
+  iSurface.Bounds(bounds[0], bounds[1], bounds[2], bounds[3]);
+  for (int i = 0; i <= kPlaces; i++)
+    for (int j = 0; j <= kPlaces; j++) {
+      const double u = std::lerp(bounds[0], bounds[1], double(i) / kPlaces),
+                   v = std::lerp(bounds[2], bounds[3], double(j) / kPlaces);
+      most = std::max(most, iFit.Value(u, v).Distance(iSurface.Value(u, v)));
+    }
+  return most;
+}
+
 // OCCT prolongs rational surfaces by pieces that turn back on themselves: one without weights takes their place. To fit
 // it takes longest of all that is read of a face, in vain where there is none, and each way to draft a solid asks
 // again.
@@ -53,7 +68,15 @@ Handle(Geom_BSplineSurface) WithoutWeights(const Handle(Geom_BSplineSurface) & i
   Handle(Geom_BSplineSurface)& fitted = found->second;
   if (isNew) {
     GeomConvert_ApproxSurface fit(iSpline, 1e-7, GeomAbs_C2, GeomAbs_C2, 8, 8, 100, 1);
-    if (fit.HasResult() && fit.MaxError() <= 1e-5) fitted = fit.Surface();
+    constexpr double kClose = 1e-5;
+    if (fit.HasResult() && fit.MaxError() <= kClose && MissOf(*fit.Surface(), *iSpline) <= kClose) {
+      fitted = fit.Surface();
+    } else {
+      double miss = 1e300;
+      const Handle(Geom_BSplineSurface) lean = skins::LeanSpline(
+          *iSpline, [&]() { return Handle(Geom_Surface)(iSpline); }, 0.1 * kClose, miss);
+      if (miss <= kClose) fitted = lean;
+    }
     known.bytes += found->first.size() * sizeof(double) + (fitted.IsNull() ? 0 : QORBytesOf(fitted));
   }
   if (fitted.IsNull()) throw Standard_Failure("a rational surface has no polynomial one");
