@@ -375,10 +375,10 @@ class Closing {
     return solids;
   }
   /// What lies between one of the solids and its offset. Work counts when it fails. What the solid has taken is no
-  /// longer left for that, but little is missing then: most layers are cut out in a second.
+  /// longer left for that, but little is missing then: most layers are cut out in a second, which is left in any case.
   QORShapeOutcome GetLayer(size_t iSolid, const Tried& iMoved, Call& ioCall) const {
     constexpr double kLeastOfLayer = 2;
-    const double before = std::max(ioCall.work - iMoved.work, kLeastOfLayer);
+    const double before = kLeastOfLayer + std::max(0., ioCall.work - iMoved.work);
     double left = before;
     const QORShapeOutcome layer =
         LayerFrom(*_skin, iMoved, {_outward, _capWays[iSolid]}, _isSkinFirst, left, ioCall.poll);

@@ -139,7 +139,9 @@ void BuildSettled(Model& ioModel, bool iIsLower) {
 using Settled = std::function<void(const Model&, bool)>;
 
 void Finish(Model& ioModel, bool iCollapse, bool iIsLower, const Settled& iTell) {
-  Settle(ioModel, iCollapse);
+  Settle(ioModel, iCollapse, [&](const Model& model) {
+    if (iTell) iTell(model, iIsLower);
+  });
   if (iTell) iTell(ioModel, iIsLower);
   BuildSettled(ioModel, iIsLower);
 }
@@ -465,11 +467,12 @@ class Walk {
     _isMoved = true;
   }
 
-  /// What is to be answered should the work be used up before the faces are checked. Another try with the same side may
-  /// have closed its corners.
+  /// What is to be answered should the work be used up before the faces are checked. A corner that closed only after
+  /// some tries remains the place where to look.
   void KeepOpen(const Model& iModel, bool iIsLower) {
     if (!_keep) return;
     const std::set<int> open = GetLoose(iModel, _loose);
+    if (open.empty() && !_open[iIsLower].faults.empty()) return;
     _open[iIsLower] =
         open.empty() ? QORShapeOutcome{{}, {}, {{{}, kTooLong}}} : Failure(iModel, {kNotClosed, open, {}});
     _keep(TellsMore(_open[1], _open[0]) ? _open[1] : _open[0]);

@@ -5,6 +5,7 @@
 #include <cmath>
 #include <optional>
 
+#include "Base/AtEnd.h"
 #include "Maths/Exactness.h"
 #include "Maths/Tolerance.h"
 #include "Offset/Model/OffsetMeeting.h"
@@ -154,6 +155,11 @@ bool SplitVertex(Model& ioModel, int iVertex, double iTight, bool iMayFold, bool
     PartFace(ioModel, face, iVertex);
     if (ioModel.vertices.size() > before) return true;
   }
+
+  // Most corners are asked for by several cuts.
+  const std::shared_ptr<Meetings> shared = ioModel.meetings;
+  if (!shared) ioModel.meetings = std::make_shared<Meetings>();
+  const QORAtEnd forget([&] { ioModel.meetings = shared; });
 
   const bool mayFold = iMayFold || ioModel.vertices[iVertex].gap > kLoose * ioModel.distance;
   const int n = ring.size();

@@ -108,7 +108,7 @@ bool CloseLostEnds(Model& ioModel) {
 }
 
 // Sharp corners are what is wanted: bevels come only where those miss their faces.
-void SettleAsItIs(Model& ioModel, bool iCollapse) {
+void SettleAsItIs(Model& ioModel, bool iCollapse, const std::function<void(const Model&)>& iTellOpen) {
   Model start = ioModel;
   // A bore that was taken to meet its chamfer still may have gone as a whole, or miss it.
   if (SettleSharp(ioModel, iCollapse)) try {
@@ -120,6 +120,7 @@ void SettleAsItIs(Model& ioModel, bool iCollapse) {
       QORPassOnMishap(failure);
     }
   if (GetMissing(ioModel).empty() || CloseLostEnds(ioModel)) return;
+  if (iTellOpen) iTellOpen(ioModel);
   try {
     if (Model straight = start; StraightenRounds(straight, FindMissed(ioModel, start))) {
       const Model sharp = straight;
@@ -173,7 +174,7 @@ void SettleAsItIs(Model& ioModel, bool iCollapse) {
 
 }  // namespace
 
-void Settle(Model& ioModel, bool iCollapse) {
+void Settle(Model& ioModel, bool iCollapse, const std::function<void(const Model&)>& iTellOpen) {
   if (!ioModel.cusps.empty()) try {
       if (Model opened = ioModel; OpenCrevices(opened, iCollapse)) {
         ioModel = std::move(opened);
@@ -182,7 +183,7 @@ void Settle(Model& ioModel, bool iCollapse) {
     } catch (const Standard_Failure& failure) {  // their rounds just go
       QORPassOnMishap(failure);
     }
-  SettleAsItIs(ioModel, iCollapse);
+  SettleAsItIs(ioModel, iCollapse, iTellOpen);
 }
 
 }  // namespace offsets

@@ -11,6 +11,8 @@ namespace offsets {
 ///
 /// Sharp corners are what is wanted. Only where they miss their faces, those that begin without width get caps, walls
 /// are straightened, then sharp edges get bevels, then gaps shims, each as far as it helps.
-void Settle(Model& ioModel, bool iCollapse);
+///
+/// `iTellOpen` hears of a model whose corners do not close yet: to try all that may help takes ten times as long.
+void Settle(Model& ioModel, bool iCollapse, const std::function<void(const Model&)>& iTellOpen = {});
 
 }  // namespace offsets

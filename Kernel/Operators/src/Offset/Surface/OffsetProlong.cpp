@@ -68,8 +68,8 @@ Handle(Geom_BSplineSurface) WithoutWeights(const Handle(Geom_BSplineSurface) & i
   Handle(Geom_BSplineSurface)& fitted = found->second;
   if (isNew) {
     GeomConvert_ApproxSurface fit(iSpline, 1e-7, GeomAbs_C2, GeomAbs_C2, 8, 8, 100, 1);
-    constexpr double kClose = 1e-5;
-    if (fit.HasResult() && fit.MaxError() <= kClose && MissOf(*fit.Surface(), *iSpline) <= kClose) {
+    constexpr double kClose = 1e-5, kExact = 1e-4;  // what moved surfaces may miss their places by
+    if (fit.HasResult() && fit.MaxError() <= kClose && MissOf(*fit.Surface(), *iSpline) <= kExact) {
       fitted = fit.Surface();
     } else {
       double miss = 1e300;
