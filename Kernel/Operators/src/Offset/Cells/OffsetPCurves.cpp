@@ -149,6 +149,11 @@ std::vector<gp_Pnt2d> AddPCurve(const Model& iModel, const Face& iFace, Edge& io
                : FitFlatCurve(places, ioEdge.start, ioEdge.end);
     last = miss;
     miss = Deviation(ioEdge, flat, moved, 2 * n);
+    // OCCT projects some short edges beside the place: they go straight through their feet.
+    if (iFace.on.type == GeomAbs_Plane && !isPoint && miss > iModel.loosest) {
+      const Handle(Geom2d_Curve) through = FitFlatCurve(places, ioEdge.start, ioEdge.end);
+      if (const double left = Deviation(ioEdge, through, moved, 2 * n); left < miss) miss = left, flat = through;
+    }
     for (const auto& [atEnd, inV] : poles)
       for (double share = 1. / kEdgeSamples; share < 0.3 && miss > 2e-6; share *= 2) {
         const std::vector<gp_Pnt2d> straight = StraightToPole(*iFace.moved, ioEdge, places, atEnd, inV, share);
