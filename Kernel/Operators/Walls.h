@@ -8,7 +8,7 @@
 #include "Topology/Body.h"
 
 namespace walls {
-struct Pairing;
+class StoodPart;
 }
 
 /// Two faces of a solid that look at each other through its matter.
@@ -42,6 +42,10 @@ class QORExport QORWalls {
  public:
   /// Read once for each solid and kept as long as somebody holds it.
   static std::shared_ptr<const QORWalls> Of(QORBody* iSolid);
+  /// The same from a copy that stands the same however the solid lies, in whatever order its file lists its faces and
+  /// in all units. As long as somebody holds it, all that asks for the walls of the solid gets these, and its middle is
+  /// made there, too. All answers speak of the solid itself.
+  static std::shared_ptr<const QORWalls> OfStoodUp(QORBody* iSolid);
 
   const std::vector<QORWallPair>& GetPairs() const { return _pairs; }
   /// Share of the volume that lies between walls.
@@ -57,15 +61,16 @@ class QORExport QORWalls {
   /// The triangles by which the solid was read, for questions on what is near.
   const QORSkinMesh& GetSkin() const { return *_skin; }
 
-  /// For the kernel's own operators: all that was read, with faces by their ranks.
-  const walls::Pairing& GetPairing() const { return *_pairing; }
+  /// For the kernel's own operators: all that was read, where it was, with faces by their ranks.
+  const walls::StoodPart& GetStoodPart() const { return *_part; }
 
  private:
-  explicit QORWalls(QORBody* iSolid);
+  QORWalls(QORBody* iSolid, bool iIsStood);
+  static std::shared_ptr<const QORWalls> Find(QORBody* iSolid, bool iIsStood);
 
   QORWatched<QORBody> _solid;
-  std::shared_ptr<const walls::Pairing> _pairing;
-  std::unique_ptr<const QORSkinMesh> _skin;
+  std::shared_ptr<const walls::StoodPart> _part;
+  std::shared_ptr<const QORSkinMesh> _skin;
   std::vector<QORWallPair> _pairs;
   std::vector<QORWallSide> _sides;
   double _explained = 0;

@@ -89,7 +89,7 @@ int Operation::RunPersistentOperator() {
   }
   {
     const QORProgressStep step(0.1);
-    _WallsOfPart = QORWalls::Of(GetInputBody());
+    _WallsOfPart = QORWalls::OfStoodUp(GetInputBody());  // one solid, one answer
   }
   for (QORFace* face : GetInputBody()->GetFaces()) _Context->_TopoUtil.KeepFaceArea(face, _WallsOfPart->GetArea(face));
   _Context->_KeptBodies.AppendUnique(GetInputPersistentBody());

@@ -90,6 +90,16 @@ std::vector<gp_XYZ> FindHeaviest(const std::vector<Direction>& iDirections, cons
   return heaviest;
 }
 
+/// The way from an axis, or from the midst where that is null, to the place farthest from it.
+gp_XYZ FindFarthest(const std::vector<Place>& iPlaces, const gp_XYZ& iAxis) {
+  gp_XYZ farthest;
+  for (const Place& place : iPlaces) {
+    const gp_XYZ off = place.point - iAxis * (place.point * iAxis);
+    if (off.Modulus() > farthest.Modulus() * (1 + kSame)) farthest = off;
+  }
+  return farthest;
+}
+
 /// What lies square to an axis: the heaviest direction there, else the one that leans least of all, else the farthest
 /// place from it.
 std::vector<gp_XYZ> FindSquare(const gp_XYZ& iAxis, const std::vector<Direction>& iDirections,
@@ -100,11 +110,7 @@ std::vector<gp_XYZ> FindSquare(const gp_XYZ& iAxis, const std::vector<Direction>
     square = FindHeaviest(iDirections, [&](const gp_XYZ& one) { return one.Crossed(iAxis).Modulus() > kSame; });
   for (gp_XYZ& one : square) one = (one - iAxis * (one * iAxis)).Normalized();
   if (!square.empty()) return square;
-  gp_XYZ farthest;
-  for (const Place& place : iPlaces) {
-    const gp_XYZ off = place.point - iAxis * (place.point * iAxis);
-    if (off.Modulus() > farthest.Modulus() * (1 + kSame)) farthest = off;
-  }
+  const gp_XYZ farthest = FindFarthest(iPlaces, iAxis);
   if (farthest.Modulus() > kSame) return {farthest.Normalized()};
   return {gp_Ax2(gp_Pnt(), iAxis).XDirection().XYZ()};
 }
@@ -142,16 +148,18 @@ bool IsMore(const Moments& iOne, const Moments& iOther) {
   return false;
 }
 
+/// Without a direction from outside it is null.
 Axes FindAxes(const std::vector<Place>& iPlaces, const std::vector<Direction>& iDirections, const gp_XYZ& iUp) {
   const auto findAlong = [&](const gp_XYZ& axis) { return FindSquare(axis, iDirections, iPlaces); };
   const auto findAligned = [&](const gp_XYZ& axis, const gp_XYZ& along) {
     return FindAligned(iDirections, {along, axis.Crossed(along), axis});
   };
-  std::vector<gp_XYZ> ups{iUp};
+  const bool isFree = iUp.SquareModulus() == 0;
+  std::vector<gp_XYZ> ups{isFree ? FindFarthest(iPlaces, {}).Normalized() : iUp};
   constexpr double kMore = 1.01;
   if (const std::vector<gp_XYZ> heaviest = FindHeaviest(iDirections, [](const gp_XYZ&) { return true; });
       !heaviest.empty() &&
-      findAligned(heaviest[0], findAlong(heaviest[0])[0]) > kMore * findAligned(iUp, findAlong(iUp)[0]))
+      (isFree || findAligned(heaviest[0], findAlong(heaviest[0])[0]) > kMore * findAligned(iUp, findAlong(iUp)[0])))
     ups = heaviest;
   Axes best{gp_XYZ(1, 0, 0), gp_XYZ(0, 1, 0), gp_XYZ(0, 0, 1)};
   std::optional<Moments> most;
@@ -181,7 +189,7 @@ double SizeOf(const TopoDS_Shape& iPart) {
   return 2 * farthest;
 }
 
-gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, const gp_Dir& iUp, double iSize) {
+gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, double iSize, const std::optional<gp_Dir>& iUp) {
   const QORShapes edges = CellsOf(iPart, TopAbs_EDGE);
   std::vector<Place> places = FindPlaces(edges);
   gp_XYZ middle;
@@ -191,7 +199,7 @@ gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, const gp_Dir& iUp, double iSize) 
   if (!(total > 0 && size > 0)) return {};
   middle /= total;
   for (Place& one : places) one.point = (one.point - middle) / size, one.weight /= total;
-  const Axes axes = FindAxes(places, FindDirections(iPart, edges), iUp.XYZ());
+  const Axes axes = FindAxes(places, FindDirections(iPart, edges), iUp ? iUp->XYZ() : gp_XYZ());
   const double scale = iSize / size;
   gp_Trsf way;
   std::array<double, 12> values;

@@ -3,15 +3,16 @@
 #include <TopoDS_Shape.hxx>
 #include <gp_Dir.hxx>
 #include <gp_Trsf.hxx>
+#include <optional>
 
 namespace cutting {
 
 /// How large a part is by its vertices: the same however it is turned, which a box is not.
 double SizeOf(const TopoDS_Shape& iPart);
 
-/// Brings a part from wherever it lies to a place, turn and size that follow from its form and a direction alone. Most
-/// of its edges run along the axes then, and so does the direction unless it is tilted against all of them. Where
-/// several turns do so, the part is symmetric, and looks the same in all of them.
-gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, const gp_Dir& iUp, double iSize);
+/// Brings a part from wherever it lies to a place, turn and size that follow from its form alone, and from a direction
+/// where one is given. Most of its edges run along the axes then, and so does the direction unless it is tilted against
+/// all of them. Where several turns do so, the part is symmetric, and looks the same in all of them.
+gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, double iSize, const std::optional<gp_Dir>& iUp = {});
 
 }  // namespace cutting

@@ -67,7 +67,10 @@ std::optional<Turned> TurnedBy(const Pairing& iPairing, const Side& iFaces) {
 }  // namespace
 
 Sides::Sides(const Pairing& iPairing)
-    : _pairing(iPairing), _opposites(iPairing.skin.Count()), _thickness(iPairing.skin.Count(), 0) {
+    : _pairing(iPairing),
+      _opposites(iPairing.skin.Count()),
+      _thickness(iPairing.skin.Count(), 0),
+      _pads(iPairing.skin.Count(), 0) {
   std::vector<double> weights(iPairing.skin.Count(), 0);
   for (const Pair& pair : iPairing.pairs)
     if (pair.isWall)
@@ -75,6 +78,8 @@ Sides::Sides(const Pairing& iPairing)
         _opposites[face].push_back({pair.Other(face), &pair});
         _thickness[face] += pair.Seen() * pair.thickness, weights[face] += pair.Seen();
       }
+    else if (pair.isPad)
+      for (const int face : pair.faces) _pads[size_t(face)] += pair.SeenFrom(face);
   for (size_t i = 0; i < weights.size(); i++)
     if (weights[i] > 0) _thickness[i] /= weights[i];
 }
@@ -114,10 +119,13 @@ Sides::Main Sides::MainOf(int iFace) const {
 
 /// Faces that see one thickness all over come first: they need no cut. So a face with a pocket behind it gives way to
 /// the pocket's side. Where a rib stands on the other side there is no pair, which is no reason to avoid the face.
+/// Of a casting's wall with a pad, the side behind that is whole.
 double Sides::WorthOf(int iFace) const {
   const Main main = MainOf(iFace);
   if (main.seen <= 0) return 0;  // it is so small that only the other side has places that see it
-  return main.both * std::pow(main.area / main.seen, 8) * (main.seen < kFullSeen * _pairing.areas[iFace] ? 1e-4 : 1);
+  const double pads = _pads[size_t(iFace)];
+  const bool isFull = main.seen + pads >= kFullSeen * _pairing.areas[iFace];
+  return (main.both + pads) * std::pow(main.area / main.seen, 8) * (isFull ? 1 : 1e-4);
 }
 
 /// One side of a sheet from its best face on. What lies opposite to it is out of question from then on.

@@ -71,6 +71,7 @@ class Sides {
   const Pairing& _pairing;
   std::vector<std::vector<Opposite>> _opposites;  // by face
   std::vector<double> _thickness;
+  std::vector<double> _pads;  // area of each face that sees a pad or pocket on the other side
 };
 
 /// Thicknesses that count as one.

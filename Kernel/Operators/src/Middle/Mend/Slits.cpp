@@ -427,7 +427,8 @@ class SlitCloser {
   /// How far a straight border of a wall is from a lump that begins behind its roundings. 0: it ends there, or there is
   /// none so near.
   double FarToLump(const Open& iOpen) const {
-    constexpr double kStep = 0.1, kMost = 1.5, kBehind = 0.25, kLump = 1.5;  // thicknesses
+    constexpr double kBehind = 0.25, kLump = 1.5;  // thicknesses
+    constexpr double kStep = 0.1, kMost = 1.45;    // the same; no step ends just there, where rounding would decide
     if (BRepAdaptor_Curve(iOpen.border.edge).GetType() != GeomAbs_Line || iOpen.thickness <= 0) return 0;
     const double thick = std::max(iOpen.thickness, _thickness);
     const auto isLump = [&](const Ahead& at) {
