@@ -73,6 +73,23 @@ TEST(AutoDraft, EqualBarsOfAPartThatStandsAskew) {
   }
 }
 
+// Of half a ball of radius 15 the foot is too steep, up to 15 sin 6° from the ground: it becomes a cone of 3°. Its own
+// axes may mirror the part, and with it the side of the ball's surface.
+TEST(AutoDraft, HalfABallGetsSidesWhereverItsAxesPoint) {
+  const double slope = std::tan(3 * M_PI / 180), high = 15 * std::sin(6 * M_PI / 180), top = 15 - high * slope;
+  const double cone = M_PI * high / 3 * (15 * 15 + 15 * top + top * top);
+  const double cap = M_PI * (225 * (15 - high) - (std::pow(15, 3) - std::pow(high, 3)) / 3);
+  OneRun run;
+  const std::unique_ptr<QORTopOperator> half(
+      QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, Shapes::Sphere(&run.factory, 15),
+                             Shapes::Box(&run.factory, 40, 40, 20, {-20, -20, -20})));
+  half->Run();
+  QORBody* const drafted = run.Result(
+      QORCreateTopAutoDraft(&run.factory, &run.data, half->GetResult(), 3, {0, 0, 1}, QORTopAutoDraft::Remove));
+  EXPECT_TRUE(Measures::IsValid(drafted));
+  EXPECT_NEAR(Measures::Volume(drafted), cone + cap, 1e-3);
+}
+
 // 100 km from the origin a coordinate has seven digits behind the point, where its neighbours have sixteen at home.
 TEST(AutoDraft, PartsFarFromTheOriginAreDraftedAsAtHome) {
   const QORMathVector far(1e8, -7e7, 3e7);

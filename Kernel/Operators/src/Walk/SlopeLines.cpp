@@ -85,7 +85,7 @@ class Finder {
     if (!(axis.Magnitude() > .5)) return false;
     const gp_Ax2 frame(ball.Location(), axis);
     const Frame middle = FrameAt(_surface, {(_low[0] + _high[0]) / 2, (_low[1] + _high[1]) / 2});
-    const double out = std::copysign(_outward, middle.normal * gp_Vec(ball.Location(), middle.point));
+    const double out = _outward * std::copysign(1., middle.normal * gp_Vec(ball.Location(), middle.point));
     const auto outward = [&](double off, double turn) {  // off the axis
       return (gp_Vec(frame.XDirection()) * std::cos(turn) + gp_Vec(frame.YDirection()) * std::sin(turn)) *
                  std::sin(off) +
