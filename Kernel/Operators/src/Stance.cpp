@@ -27,6 +27,8 @@ int QORStance::RunOperator() {
         const cutting::StoodUp copy = cutting::StandUp(part, cutting::FindOwnAxes(part, _size, gp_Dir(QORToOcct(_up))));
         const auto column = [&](int i) { return QORFromOcct(gp_Vec(copy.way.VectorialPart().Column(i))); };
         _way = {QORMath3x3Matrix(column(1), column(2), column(3)), QORFromOcct(gp_Vec(copy.way.TranslationPart()))};
+        // As below: arcs that leave a corner smoothly cross beside it in some sizes and not in others.
+        cutting::BecomesSound(copy.shape, {}, cutting::kMuchRoom);
         return QORShapeOutcome{copy.shape, copy.history, {}};
       },
       QORShapeRun::Bare);
