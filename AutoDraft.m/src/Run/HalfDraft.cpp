@@ -245,9 +245,11 @@ class HalfDraft : public QORAutoDraftContext {
       _left[kSteepInPart].Append(left.wall);
   }
 
+  /// Of walls. Round bodies come last: a way that has not got to them yet would always look better.
   double GetAreaLeft() const {
     double area = 0;
-    for (const auto& [why, left] : _left) area += AreaOf(left);
+    for (const auto& [why, left] : _left)
+      if (why != kSteepInPart) area += AreaOf(left);
     return area;
   }
   /// Of the sides of steps that zones have made: they are upright.

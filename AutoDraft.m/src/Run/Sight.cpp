@@ -149,8 +149,12 @@ bool Sight::IsHollow(QORFace* iCeiling, double iDepth) const {
 }
 
 QORFace* Sight::FindBelow(QORFace* iFace) const {
+  // The front of a sliver may lie in the matter: from there an underside is met, which is in nobody's way.
+  const auto looksUp = [&](QORFace* met) {
+    return std::ranges::any_of(SamplesOf(met), [](const Sample& sample) { return sample.slope > 0; });
+  };
   for (const Sample& sample : SamplesOf(iFace))
-    if (QORFace* const below = Meet(sample, -1)) return below;
+    if (QORFace* const below = Meet(sample, -1); below && looksUp(below)) return below;
   return nullptr;
 }
 

@@ -215,7 +215,8 @@ QORListPtrQORFace QORAutoDraftShell::FindHanging() const {
   QORListPtrQORFace others = standing;
   others.Remove(hanging);
   // A label on the lid of a box does not make the lid its parting.
-  if (QORMeasureArea(hanging) > QORMeasureArea(others)) return {};
+  constexpr double kSame = 1e-6;  // of an area: last digits do not tell which is larger
+  if (QORMeasureArea(hanging) > (1 + kSame) * QORMeasureArea(others)) return {};
   // Where other walls go down as far the mold reaches there anyway, as into a bore below its counterbore. Walls that
   // hang from one ground go together.
   double reach = QORMathInfinite;

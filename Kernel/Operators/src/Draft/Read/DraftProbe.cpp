@@ -47,7 +47,8 @@ Sheet PlaneAt(const gp_Pnt& iPoint, const gp_Vec& iNormal) {
 /// Through as few of the points as tell where the others are: each more makes all that meets the wall later slower.
 Handle(Geom_BSplineSurface) Ruled(const std::vector<gp_Pnt>& iLow, const std::vector<gp_Pnt>& iHigh,
                                   const std::vector<double>& iPlaces, double iWidth) {
-  constexpr double kSame = 0.01 * QORResolution;
+  // Where a wall starts to bend, borders on it run to and fro by a thousand times as much.
+  constexpr double kSame = .003 * QORResolution;
   for (const int step : {4, 2}) {
     if ((iPlaces.size() - 1) % step) continue;
     const Handle(Geom_BSplineSurface) surface = Ruled(iLow, iHigh, iPlaces, iWidth, step);
