@@ -567,17 +567,35 @@ class Neighbourhood {
   std::vector<Matter> _known;
 };
 
+// Of two solids that cannot be joined the smaller one is at fault: without it the other is still a result.
+QORShapes SmallerOrigin(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond, const QORShapeHistory& iHistory) {
+  auto originOf = [&](const TopoDS_Shape& solid) {
+    TopTools_IndexedMapOfShape made, origin;
+    TopExp::MapShapes(solid, TopAbs_FACE, made);
+    for (const QORShapeItem& item : iHistory.items)
+      if (std::ranges::any_of(item.last, [&](const TopoDS_Shape& cell) { return made.Contains(cell); }))
+        for (const TopoDS_Shape& cell : item.first)
+          if (cell.ShapeType() == TopAbs_FACE) origin.Add(cell);
+    return QORShapes(origin.cbegin(), origin.cend());
+  };
+  const QORShapes first = originOf(iFirst), second = originOf(iSecond);
+  return first.size() < second.size() ? first : second;
+}
+
 // Parts that stood apart may have grown into each other. Returns what cannot be joined.
 std::vector<QORShapeFault> GrowTogether(QORShapes& ioSolids, QORShapeHistory& ioHistory, Call& ioCall) {
   Neighbourhood neighbourhood;
   for (size_t i = 0; i < ioSolids.size(); i++)
     for (size_t j = i + 1; j < ioSolids.size(); j++) {
       if (!MayMeet(ioSolids[i], ioSolids[j])) continue;
-      if (TakesTooLongToJoin(ioSolids[i], ioSolids[j], ioCall)) return {{{ioSolids[i], ioSolids[j]}, kTooLong}};
+      auto without = [&](const char* reason) -> std::vector<QORShapeFault> {
+        return {{SmallerOrigin(ioSolids[i], ioSolids[j], ioHistory), reason}};
+      };
       if (neighbourhood.AreApart(ioSolids[i], ioSolids[j])) continue;
+      if (TakesTooLongToJoin(ioSolids[i], ioSolids[j], ioCall)) return without(kTooLong);
       const QORShapeOutcome both =
           cutting::Combine(BOPAlgo_FUSE, ioSolids[i], ioSolids[j], QORResolution, ioCall.progress());
-      if (!both.faults.empty()) return {{{ioSolids[i], ioSolids[j]}, "These parts grow into each other"}};
+      if (!both.faults.empty()) return without("These parts grow into each other");
       const QORShapes solids = cutting::CellsOf(both.shape, TopAbs_SOLID);
       if (solids.size() != 1) continue;  // they stay apart
       ioHistory = QORChained(ioHistory, both.history);
@@ -592,7 +610,7 @@ std::vector<QORShapeFault> GrowTogether(QORShapes& ioSolids, QORShapeHistory& io
 // A call has failed where one part does. Further tries tell which faces to leave out: where that helps, the others
 // move soon.
 void LeaveLess(Call& ioCall) {
-  constexpr double kSoon = 0.5;
+  constexpr double kSoon = 2;
   ioCall.moves = std::min(ioCall.moves, std::max(ioCall.work, kSoon));
 }
 
