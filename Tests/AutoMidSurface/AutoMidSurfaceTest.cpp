@@ -597,6 +597,23 @@ TEST(AutoMidSurface, OfCrossedRibsIsFlatWhereverTheyStand) {
   }
 }
 
+TEST(AutoMidSurface, GoesOnToWhereASharpSlantMeets) {  // by rounding alone a corner had been too far away
+  OneRun run;
+  const auto middle = MiddleOf(run, Shapes::SharpSlant(&run.factory));
+  middle->Run();
+  EXPECT_NEAR(Measures::Area(middle->GetResult()), (50 + 50) * 40, 1e-3);
+}
+
+// As far from the back of a latch as from its bump; see MiddleBorders.GoOverTheBumpOfALatchOnce.
+TEST(AutoMidSurface, GoesOverTheBumpOfALatchOnce) {
+  OneRun run;
+  const auto middle = MiddleOf(run, Shapes::BlockWithLatches(&run.factory));
+  middle->Run();
+  const double lean = std::atan(0.5 / 0.9) / 2, low = 9.7 - 0.75 / std::tan(lean), high = 9.7 - 0.5 / std::tan(lean);
+  const double way = (6 - 3.2) + 0.25 + (low - 6) + (high - low) / std::cos(lean) + (11.7 - high);
+  EXPECT_NEAR(Measures::Area(middle->GetResult()), 2 * 5 * way, 1e-3);
+}
+
 TEST(AutoMidSurface, NamesMatterThatIsNoWall) {
   OneRun run;
   const auto middle = MiddleOf(run, ThinSolids::PlateWithRidge(&run.factory));

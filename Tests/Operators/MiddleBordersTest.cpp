@@ -18,6 +18,7 @@
 #include "Support/Parts.h"
 #include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
+#include "Support/ThinParts.h"
 #include "Topology/Queries.h"
 
 namespace {
@@ -236,15 +237,7 @@ TEST(MiddleBorders, OfARibGoOnToItsFlushEnd) {
 // the slope below the bump ends, and comes back along that above. It went out, back and out again.
 TEST(MiddleBorders, GoOverTheBumpOfALatchOnce) {
   OneRun run;
-  QORBody* block = Shapes::Box(&run.factory, 5.8, 33, 7.2, {0, -1, -4});
-  for (const double y : {0, 25})
-    block = Shapes::Combined(
-        &run.factory, 1, block,
-        Shapes::Bar(
-            &run.factory,
-            {{0, y, 3}, {1, y, 3}, {1, y, 5.5}, {1.5, y, 6}, {1.5, y, 7}, {1, y, 7.9}, {1, y, 11.7}, {0, y, 11.7}},
-            QORMathVector(0, 5, 0)));
-  QORBody* const whole = Whole(&run.factory, block);
+  QORBody* const whole = Shapes::BlockWithLatches(&run.factory);
   QORTopMiddle middle(&run.factory, run.data, whole);
   middle.Run();
   // Above the bump it is as far from the back as from the slope, which would meet that 9.7 high.

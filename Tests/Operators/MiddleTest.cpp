@@ -369,12 +369,6 @@ QORBody* RibsInATray(QORGeoFactory* factory) {
                 {Shapes::Box(factory, 58, 1, 15, {1, 7, 1}), Shapes::Box(factory, 2, 48, 6, {28, 1, 1})});
 }
 
-/// Two plates 2 thick, whose middles are 50 long and meet where the sine between them is 7/25. The sides part at 7 from
-/// there, and meet at 7 on its other side.
-QORBody* SharpSlant(QORGeoFactory* factory) {
-  return Shapes::Bar(factory, {{-7, 0, -1}, {50, 0, -1}, {50, 0, 1}, {7, 0, 1}, {48.28, 0, 13.04}, {47.72, 0, 14.96}},
-                     {0, 40, 0});
-}
 /// A short rib, 12 high, goes through one of 13. It ends at its own height, also within the other one.
 QORBody* RibThroughAHigherOne(QORGeoFactory* factory) {
   return United(factory, Shapes::Box(factory, 70, 38, 3),
@@ -487,7 +481,7 @@ const Case cases[] = {
     {"HeatSink", HeatSink, 7, (41 + 3 * 25) * 40},
     {"HollowFinsAskew", HollowFinsAskew, 0, 30 * 42 + 10 * 30 * 8.5, 0.5},
     {"RibsInATray", RibsInATray, 0, 58 * 48 + 2 * (58 + 48) * 19 + 58 * 15 + 48 * 6},
-    {"SharpSlant", SharpSlant, 2, (50 + 50) * 40},
+    {"SharpSlant", Shapes::SharpSlant, 2, (50 + 50) * 40},
     {"RibThroughAHigherOne", RibThroughAHigherOne, 0, 70 * (38 + 14.5) + 24 * 13.5},
     {"RibsSideBySide", RibsSideBySide, 0, 58 * 48 + 2 * (58 + 48) * 19 + 58 * (9 + 8) + 48 * 10},
     {"ChipWithCaps", ChipWithCaps, 5, (102 + 2 * 0.3) * 50},

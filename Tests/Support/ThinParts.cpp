@@ -168,6 +168,25 @@ QORBody* BlockWithBentLead(QORGeoFactory* iFactory) {
   return FromOcct(iFactory, BRepAlgoAPI_Fuse(BRepPrimAPI_MakeBox(gp_Pnt(-10, -10, 0), 20, 22, 15).Shape(), lead));
 }
 
+QORBody* SharpSlant(QORGeoFactory* iFactory) {
+  return Bar(iFactory, {{-7, 0, -1}, {50, 0, -1}, {50, 0, 1}, {7, 0, 1}, {48.28, 0, 13.04}, {47.72, 0, 14.96}},
+             {0, 40, 0});
+}
+
+QORBody* BlockWithLatches(QORGeoFactory* iFactory) {
+  TopoDS_Shape block = BRepPrimAPI_MakeBox(gp_Pnt(0, -1, -4), gp_Pnt(5.8, 32, 3.2));
+  for (const double y : {0, 25}) {
+    BRepBuilderAPI_MakePolygon section;
+    for (const auto& [x, z] : {std::pair{0., 3.}, {1, 3}, {1, 5.5}, {1.5, 6}, {1.5, 7}, {1, 7.9}, {1, 11.7}, {0, 11.7}})
+      section.Add(gp_Pnt(x, y, z));
+    section.Close();
+    BRepAlgoAPI_Fuse both(block, BRepPrimAPI_MakePrism(BRepBuilderAPI_MakeFace(section.Wire()), gp_Vec(0, 5, 0)));
+    both.SimplifyResult();
+    block = both.Shape();
+  }
+  return FromOcct(iFactory, block);
+}
+
 QORBody* SteppedRoundPlate(QORGeoFactory* iFactory) {
   const TopoDS_Shape plate = BRepAlgoAPI_Cut(BRepPrimAPI_MakeBox(60, 30, 3).Shape(),
                                              BRepPrimAPI_MakeBox(gp_Pnt(30, -1, 2), 31, 32, 2).Shape());

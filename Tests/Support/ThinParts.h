@@ -36,6 +36,14 @@ QORExport QORBody* NotchedSheet(QORGeoFactory* iFactory);
 /// 0.95 outside and inside.
 QORExport QORBody* BlockWithBentLead(QORGeoFactory* iFactory);
 
+/// Two plates 2 thick, whose middles are 50 long and meet where the sine between them is 7/25. The sides part at 7 from
+/// there, and meet at 7 on its other side.
+QORExport QORBody* SharpSlant(QORGeoFactory* iFactory);
+
+/// A block with two latches 5 wide and 1 thick that are flush with its side. They stand from 3.2 to 11.7 high, with a
+/// bump of 0.5 on the other side: a slope from 5.5 to 6, straight up to 7, and back at 7.9.
+QORExport QORBody* BlockWithLatches(QORGeoFactory* iFactory);
+
 /// A plate 60 x 30, 3 thick over one half and 2 over the other. All edges of its top and bottom that lie level are
 /// rounded with 0.4, but that at the foot of the step.
 QORExport QORBody* SteppedRoundPlate(QORGeoFactory* iFactory);

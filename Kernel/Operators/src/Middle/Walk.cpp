@@ -183,9 +183,14 @@ class Walk {
     const bool isLacking = iBest.census.GetWorth() < 1 - kMissed ||
                            (_pairing.explained > BoardPlan::kAllOver &&
                             (iBest.census.covered < 1 - kMissed / 2 || closed.census.inside > kOpen));
-    // In a block all walls end in lumps, into which sheets go on: there they have to win a wall.
+    // In a block all walls end in lumps, into which sheets go on: there they have to win a wall, and not to lie twice
+    // for it, as over the bump of a latch.
     const bool isBlock = _pairing.explained < kWallsCount;
     const double least = isBlock ? iBest.census.covered + kOwnWall : 0;
+    const auto winsWall = [&](const Found& next) {
+      const auto onceOf = [&](const Found& found) { return found.census.covered - found.GetFlaws(_pairing).twice; };
+      return !isBlock || onceOf(next) >= onceOf(iBest) + kOwnWall;
+    };
     const bool mayHavePieces = !isBlock || (iBest.census.pieces > 0 && least < 1 && !IsFreeFormBlock());
     if (mayHavePieces && isLacking && !_options.isWholeOnly) {
       const QORProgressStep step(0.5);
@@ -193,7 +198,7 @@ class Walk {
       const TopoDS_Shape pieces = FindByPieces(_sides, iBest.census, _known, _options.poll, _options.progress);
       if (Found next = _tally.Sound(WithoutTails(_tally.Counted(pieces)));
           (_pairing.explained > kMostlyWalls || AreWorthPieces(next.census, iBest.census)) &&
-          next.census.covered >= least && Accepts(_pairing, next, iBest, kPieces)) {
+          next.census.covered >= least && Accepts(_pairing, next, iBest, kPieces) && winsWall(next)) {
         if (!closed.census.IsWhole())
           if (Found other = _tally.WithoutSlits(iNear); Accepts(_pairing, other, closed, kAnyBetter))
             closed = std::move(other);

@@ -15,14 +15,17 @@ namespace walls {
 
 namespace {
 
-constexpr int kOnFace = 64;     // places on each face at least
-constexpr double kCells = 60;   // and in each square that is so much smaller than the solid
-constexpr int kMostCuts = 40;   // of one side of a triangle
-constexpr double kStart = 0.1;  // of the thickness: rays start beyond the triangles round their own place
-constexpr double kBore = 0.4;   // curvature × thickness: two thicknesses aside it is nearly twice as thick
-constexpr double kFlat = 0.1;   // the same of a side that does not bend with the other
-constexpr double kAround = 1.5, kAlike = 1.5;  // thicknesses; ratio of two that belong together
-constexpr double kSameWay = 0.7;               // cosine
+constexpr int kOnFace = 64;       // places on each face at least
+constexpr double kCells = 60;     // and in each square that is so much smaller than the solid
+constexpr int kMostCuts = 40;     // of one side of a triangle
+constexpr double kStart = 0.1;    // of the thickness: rays start beyond the triangles round their own place
+constexpr double kBore = 0.4;     // curvature × thickness: two thicknesses aside it is nearly twice as thick
+constexpr double kFlat = 0.1;     // the same of a side that does not bend with the other
+constexpr double kAround = 1.5;   // thicknesses
+constexpr double kAlike = 1.52;   // ratio of two that belong together; walls of 2 and 3 do, whatever rounding says
+constexpr double kLevel = 0.99;   // thicknesses that a place may lie higher: what a step as high as the wall leads to
+                                  // does not go on from it
+constexpr double kSameWay = 0.7;  // cosine
 
 /// A triangle is cut into equal ones, one place in each.
 int CutsOf(double iArea, double iMost) { return std::clamp(int(std::ceil(std::sqrt(iArea / iMost))), 1, kMostCuts); }
@@ -164,7 +167,7 @@ Round LookAround(const std::vector<Sample>& iSamples, const std::vector<Stretch>
         if (other.length >= kAlike * iThickness || iThickness >= kAlike * other.length) continue;
         if (other.IsFacing()) {
           round.alike += step * other.area;
-          if (std::abs((other.place - iPlace).Dot(iInward)) < iThickness) round.squares += step * other.area;
+          if (std::abs((other.place - iPlace).Dot(iInward)) < kLevel * iThickness) round.squares += step * other.area;
         }
         if (other.hasRoom && !(iIsStrict && other.isBesideBore)) round.wall += step * other.area;
       }
@@ -267,7 +270,7 @@ std::vector<Sample> SpreadSamples(const SolidRays& iRays, const std::vector<doub
 
 std::vector<int> FindInWalls(const std::vector<Sample>& iSamples, const std::function<bool(size_t)>& iIsAsked,
                              const std::optional<Strictly>& iStrictly) {
-  constexpr double kHalf = 0.5;
+  constexpr double kHalf = 0.5 - 1e-6;  // between two sides of equal walls rounding does not decide
   const std::vector<Stretch> stretches = StretchesOf(iSamples);
   std::vector<char> isInWall(iSamples.size(), false);
   std::vector<Width> widths(iStrictly ? iSamples.size() : 0);

@@ -210,7 +210,18 @@ class RimFinder {
       }
       place = next;
     }
+    if (HasMetAtSlant(place)) place -= way * (step / 2);  // clearly within the farthest that corners go
     if (!middle->IsPlane() || !IsInWall(place, normal)) ioRim = {PlaneAcross(place, way), {}, true};
+  }
+  /// Whether the middle of another wall lies on the way to a place, at a sharp angle: not one in line with this.
+  bool HasMetAtSlant(const gp_XYZ& iPlace) const {
+    const gp_XYZ start = _here.place - _here.out * _depth, way = (iPlace - start).Normalized();
+    walls::SolidRays::Hit hit;
+    if (!_layout.GetMoved() ||
+        !_layout.GetMoved()->skin->Cast(start, way, hit, kOn * _depth, (iPlace - start).Modulus()))
+      return false;
+    const double sine = std::abs(hit.out.Dot(way));
+    return sine > kOn && sine < kSteep;
   }
   /// Whether a wall lies there in line with this one, as beyond a rib that crosses both.
   bool IsInWall(const gp_XYZ& iPlace, const gp_XYZ& iNormal) const {
