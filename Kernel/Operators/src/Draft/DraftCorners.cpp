@@ -83,6 +83,24 @@ bool Placing::FitsAll(int iVertex, const gp_Pnt& iPlace) const {
   });
 }
 
+/// Whether another border leaves the corner in the same direction as this one.
+bool Placing::HasEdgeBeside(int iVertex, int iEdge) const {
+  constexpr double kSameWay = 0.99;  // cosine
+  const auto wayOf = [&](int edge) {
+    const bool isStart = End(edge, false) == iVertex;
+    gp_Pnt place;
+    gp_Vec along;
+    GoAlong(*solid.edges[edge].guide, isStart ? solid.edges[edge].first : solid.edges[edge].last, place, along);
+    return isStart ? along : -along;
+  };
+  const gp_Vec way = wayOf(iEdge);
+  return std::ranges::any_of(_stars[iVertex].edges, [&](int other) {
+    if (other == iEdge || solid.edges[other].pole || solid.edges[other].guide.IsNull()) return false;
+    const gp_Vec along = wayOf(other);
+    return along * way > kSameWay * along.Magnitude() * way.Magnitude();
+  });
+}
+
 /// A vertex at the end of an edge that stays slides along it.
 std::optional<Placing::Miss> Placing::Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn,
                                             gp_Pnt& oPlace) {
@@ -111,13 +129,16 @@ std::optional<Placing::Miss> Placing::Slide(int iVertex, int iAlong, double iRun
   const auto isHinge = [&](int beside) { return _borders[beside].kind == MovedBorder::Hinge; };
   if (!steepest && std::ranges::any_of(_stars[iVertex].edges, isHinge) && isThere()) return {};
   if (!steepest) return Miss{{around}, "an inclined wall would no longer meet an edge beside it"};
-  // Where the surface runs along the edge at its end the first step could lead to another crossing beyond it.
+  // Where the surface runs along the edge at its end the first step could lead to another crossing beyond it. Where it
+  // crosses the edge in that end already, and again a little farther, the corner lies there if the wall goes on beside
+  // the edge: both would pass through each other by less than a micrometre, which is sound in some sizes only.
   if (best < 0.1) {
     constexpr int kPlaces = 16;
+    constexpr double kNext = 1e-4;  // beside the end
     const auto heightAt = [&](double share) {
       return (*steepest)(edge.guide->Value(isStart ? edge.first + share * length : edge.last - share * length), normal);
     };
-    const double start = heightAt(0);
+    const double start = heightAt(std::abs(heightAt(0)) <= kDone && HasEdgeBeside(iVertex, iAlong) ? kNext : 0);
     for (int i = 1; i <= kPlaces && std::abs(start) > kDone; i++)
       if (heightAt(double(i) / kPlaces) * start < 0) {
         place = isStart ? edge.first + (i - 0.5) * length / kPlaces : edge.last - (i - 0.5) * length / kPlaces;

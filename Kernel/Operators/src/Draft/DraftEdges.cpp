@@ -4,6 +4,7 @@
 
 #include "Draft/DraftMemory.h"
 #include "Draft/DraftPlacing.h"
+#include "Maths/Tolerance.h"
 #include "Offset/Model/OffsetFit.h"
 
 namespace drafts {
@@ -11,7 +12,9 @@ namespace drafts {
 namespace {
 
 constexpr int kOnLine = 8, kOnCurve = 32;  // samples
-constexpr int kOnRound = 128;              // where a wall leaves a round their border bends sharply at its ends
+// Where a wall leaves a round their border bends sharply at its ends. With half as many places that of a rod of 100 mm
+// missed its faces by more than 2 µm.
+constexpr int kOnRound = 256;
 constexpr int kSteps = 40;
 constexpr double kDone = 1e-9, kOn = 1e-7;  // steps, and how far off a surface a place may lie
 constexpr double kLeast = 1e-6;             // length of an edge
@@ -117,9 +120,11 @@ Traced Placing::Follow(int iEdge, int iSteps, std::vector<gp_Pnt>& oPoints) cons
       const gp_Vec into = Across(iEdge, other, place);
       const double depth = DepthIn(wall, other, from, into);
       if (depth < 0) return Traced::Leaves;
-      point = base.Translated(into * depth);
-      const double height = beside(point, normals[0]);
-      point.Translate(normals[0] * -height);
+      if (depth > 0.1 * QORResolution) {  // else the border rests, or has moved with its corners
+        point = base.Translated(into * depth);
+        const double height = beside(point, normals[0]);
+        point.Translate(normals[0] * -height);
+      }
     }
     bool isFound = false;
     const gp_Vec aside = border.kind == MovedBorder::AtStep ? AsideAt(iEdge, place) : gp_Vec();

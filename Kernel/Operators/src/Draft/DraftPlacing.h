@@ -85,6 +85,7 @@ class Placing : public Borders {
   bool PlaceIn(const Region& iRegion, std::vector<int>& oCorners);
   void PlaceOrBlame(int iVertex, std::vector<int>& ioCorners);
   std::optional<Miss> Place(int iVertex);
+  bool HasEdgeBeside(int iVertex, int iEdge) const;
   std::optional<Miss> Slide(int iVertex, int iAlong, double iRun, std::vector<Probe>& ioOn, gp_Pnt& oPlace);
   std::optional<Miss> Cross(int iVertex, std::vector<Probe>& ioOn, size_t iFirst, gp_Pnt& ioPlace,
                             double iLeastSpace = 1e-2) const;
