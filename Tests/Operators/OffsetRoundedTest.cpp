@@ -253,6 +253,22 @@ TEST(WideningRound, ShrinksBeyondItsNarrowEnd) {
     }
 }
 
+// Two of them meet in a mitre, and each leaves a sharp edge at its own end. What a solid loses is the way times the
+// mean of its areas on that way. They fall with the way as those of a box do, by -8 (10 + 20 + 30) + 24 way.
+TEST(WideningRound, ShrinksBesideAnother) {
+  for (const double narrow : {0., 0.01, 0.05})
+    for (const double way : {0.07, 0.15, 0.3}) {
+      SCOPED_TRACE(testing::Message() << narrow << " by " << way);
+      QORGeoFactory factory;
+      QORBody* const box = Shapes::BoxWithWideningRounds(&factory, narrow, 3);
+      const double rounds = 10 * 20 * 30 - Measures::Volume(box);
+      QORBody* const shrunk = Grown(box, -way);
+      EXPECT_EQ(shrunk->GetFaces().Size(), 8);
+      const double ends = 0.5 * (Measures::Area(box) + Measures::Area(shrunk));
+      EXPECT_NEAR(Measures::Volume(box) - Measures::Volume(shrunk), way * ends - 2 * std::pow(way, 3), 2e-3 * rounds);
+    }
+}
+
 // The walls of the arm touch the bottom of the boss where its round begins. Once they have moved out they pass beside
 // that: the arm ends below the round, where it began before.
 TEST(RoundedBoss, GrowsWithAnArmAsWideAsItsBottom) {

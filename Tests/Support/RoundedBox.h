@@ -20,6 +20,8 @@ QORExport QORBody* RoundedBox(QORGeoFactory* iFactory, const Rounds& iRounds,
 
 /// A box 10 x 20 x 30 with one upright edge rounded, by a radius that grows from one end to the other.
 QORExport QORBody* BoxWithWideningRound(QORGeoFactory* iFactory, double iFrom, double iTo);
+/// The same with another one along the upper edge of 20. Both are widest in the corner where they meet.
+QORExport QORBody* BoxWithWideningRounds(QORGeoFactory* iFactory, double iNarrow, double iWide);
 
 /// A prism over a regular polygon round the z axis, from `iBottom` to `iTop`. Its sides are as far from the axis as
 /// `iInner`, its upright and its upper edges are rounded.

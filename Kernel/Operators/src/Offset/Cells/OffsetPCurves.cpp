@@ -99,6 +99,14 @@ std::vector<gp_Pnt2d> StraightToPole(const Geom_Surface& iMoved, const Edge& iEd
   return iPlaces;
 }
 
+// Whether a foot lies away from another place of an edge, as in the tip of a round that the move uses up: there all
+// feet are near each other, and the sides of the face would end at different ones.
+bool IsAway(const Carrier& iOn, const gp_Pnt2d& iFoot, const gp_Pnt2d& iPlace) {
+  constexpr double kAway = 0.05;  // of the face
+  const gp_XY way = iFoot.XY() - iPlace.XY(), size = iOn.Size();
+  return std::abs(way.X()) > kAway * size.X() || std::abs(way.Y()) > kAway * size.Y();
+}
+
 // Which of its two sides the surface draws together there.
 bool IsNarrowInV(const Face& iFace, gp_Pnt2d iPlace) {
   double bounds[4];
@@ -162,15 +170,26 @@ std::vector<gp_Pnt2d> AddPCurve(const Model& iModel, const Face& iFace, Edge& io
         if (left < miss) miss = left, flat = other, places = straight;
       }
   }
-  if (missBelow <= miss) miss = missBelow, flat = flatBelow, places = below;
-  // Beside a pole that the move has opened a little such a curve follows the opening: only where it has to.
   const double more = iFace.on.type > GeomAbs_Torus ? 1.5 : 1.2;  // it may miss by between the samples
-  if (iFace.on.type > GeomAbs_Torus && more * miss > iModel.loosest) {
-    std::array<int, 2> free{0, 0};
-    for (const auto& [atEnd, inV] : poles) free[atEnd] = 1 + inV;
-    const CloserPrint closer(*ioEdge.curve, ioEdge.start, ioEdge.end, *iFace.moved, places, free, iModel.loosest);
-    if (closer.miss < miss) miss = closer.miss, flat = closer.flat, places = closer.places;
-  }
+  const double most = std::min(iModel.loosest, kLoose * iModel.distance);
+  std::array<int, 2> free{0, 0};
+  for (const auto& [atEnd, inV] : poles) free[atEnd] = 1 + inV;
+  const auto followCloser = [&](std::vector<gp_Pnt2d> guesses, double known) {
+    for (const bool atEnd : {false, true}) {  // a corner may lie beside the end of the side that leads there
+      gp_Pnt2d& end = atEnd ? guesses.back() : guesses.front();
+      const gp_Pnt2d foot = Refined(moved, curve.Value(atEnd ? ioEdge.end : ioEdge.start), end);
+      if (!free[atEnd] && !IsAway(iFace.on, foot, end)) end = foot;
+    }
+    const CloserPrint closer(*ioEdge.curve, ioEdge.start, ioEdge.end, *iFace.moved, guesses, free, most);
+    if (closer.miss < known) miss = closer.miss, flat = closer.flat, places = closer.places;
+  };
+  if (missBelow <= miss)
+    miss = missBelow, flat = flatBelow, places = below;
+  else if (!below.empty() &&
+           (IsAway(iFace.on, places.front(), below.front()) || IsAway(iFace.on, places.back(), below.back())))
+    followCloser(below, most / more);
+  // Beside a pole that the move has opened a little such a curve follows the opening: only where it has to.
+  if (iFace.on.type > GeomAbs_Torus && more * miss > most) followCloser(places, miss);
   ioEdge.tolerance = std::max(ioEdge.tolerance, more * miss + 2e-7);
   if (iJoint) {
     const gp_Pnt2d joint = iAtEnd ? places.back() : places.front();

@@ -601,8 +601,8 @@ std::vector<double> Carrier::FindTurns(bool iInU, bool iHasPole) const {
       const double middle = 0.5 * (low + high);
       (isTurned(middle) == before ? low : high) = middle;
     }
+    turns.push_back(before ? low : high);  // it is turned, or used up, itself
     before = !before;
-    turns.push_back(low);
   }
   return turns;
 }
