@@ -1,9 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "Operators/Stance.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/RoundedBox.h"
+#include "Support/Shapes.h"
 
 // Upright edges rounded with 3 and those below with 2: where they meet lie pieces of rings whose tube is wider than
 // they are, 2 round 1. No copy could be made of such a part, and its draft failed.
@@ -15,4 +18,12 @@ TEST(Stance, OfAPartWithLemonsInItsCorners) {
   EXPECT_EQ(stance.GetResult()->GetFaces().Size(), box->GetFaces().Size());
   EXPECT_TRUE(Measures::IsValid(stance.GetResult()));
   EXPECT_NEAR(Measures::Volume(stance.GetResult()), 8 * Measures::Volume(box), 1e-3);
+}
+
+// 12.5 x 7.25 x 3, as drawn in mm, then told in cm and in inches as if these were mm, and back.
+TEST(Stance, FindsTheUnitOfADrawing) {
+  for (const auto& [scale, unit] : {std::pair(1., 1.), {.1, 1.}, {25.4, 25.4}, {2.54, 25.4}}) {
+    OneRun run;
+    EXPECT_EQ(QORFindUnit(Shapes::Box(&run.factory, 12.5 * scale, 7.25 * scale, 3 * scale)), unit) << scale;
+  }
 }

@@ -34,12 +34,21 @@ std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid) {
   return QORMathTransformation({{scale, 0, 0}, {0, scale, 0}, {0, 0, scale}}, home * scale);
 }
 
+/// The size of a copy to draft, between 30 and 300 mm: that of the part in the unit in which it was drawn, times a
+/// power of ten. Small steps of a draft hang on the size, so it must be the same in all units. One size for all would
+/// be, too, but makes odd numbers of round measures, and then walls are lost here and there.
+static double FindRoundSize(QORBody* iPart) {
+  constexpr double kLeast = 3e-5 * (1 - 1e-6);  // of a model, without the last digits
+  const double least = kLeast * iPart->GetFactory()->GetModelSize();
+  double size = QORMeasureSize(iPart) / QORFindUnit(iPart);
+  while (size > 0 && size < least) size *= 10;
+  while (size >= 10 * least) size /= 10;
+  return size;
+}
+
 std::unique_ptr<QORStance> StandUp(DraftSettings& ioSettings, const QORTopData& iData, Bodies& ioBodies) {
-  QORGeoFactory* const factory = ioSettings.body->GetFactory();
-  const double model = factory->GetModelSize(), size = QORMeasureSize(ioSettings.body);
-  const bool isUsual = size >= kSmallest * model && size <= kLargest * model;
-  auto stance = std::make_unique<QORStance>(factory, iData, ioSettings.body, QORMathDirection(ioSettings.pulling),
-                                            isUsual ? size : kUsual * model);
+  auto stance = std::make_unique<QORStance>(ioSettings.body->GetFactory(), iData, ioSettings.body,
+                                            QORMathDirection(ioSettings.pulling), FindRoundSize(ioSettings.body));
   stance->Run();
   ioSettings.body = ioBodies.Keep(stance->GetResult());
   ioSettings.keepFaces = ImagesOf(ioSettings.keepFaces, *iData.GetJournal(), ioSettings.body);

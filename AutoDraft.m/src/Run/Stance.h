@@ -15,8 +15,8 @@
 std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid);
 
 /// Makes a copy of the part the one to draft that stands the same however the part lies, whatever the order of its
-/// cells and in all units that leave it between 10 and 600 mm. So the same comes of it. A parting has a place of its
-/// own, to which the result must fit exactly: this is for parts without one.
+/// cells, in millimetres, centimetres, metres or inches. So the same comes of it. A parting has a place of its own, to
+/// which the result must fit exactly: this is for parts without one.
 std::unique_ptr<QORStance> StandUp(DraftSettings& ioSettings, const QORTopData& iData, Bodies& ioBodies);
 
 /// A copy that stands elsewhere. The journal names each of its cells.
