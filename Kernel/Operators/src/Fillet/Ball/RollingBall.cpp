@@ -54,18 +54,16 @@ bool LiftOnly(const SurfaceReader& surface, double outward, const gp_XY& uv, dou
   return true;
 }
 
-// Where a lifted cylinder has shrunk to its axis any angle is right, also one after a billion turns.
-void UndoTurns(const Geom_Surface& surface, const gp_XY& start, gp_XY& uv) {
-  const auto undo = [](double period, double from, double& at) {
-    if (std::abs(at - from) > period) at -= period * std::round((at - from) / period);
-  };
-  double u = uv.X(), v = uv.Y();
-  if (surface.IsUPeriodic()) undo(surface.UPeriod(), start.X(), u);
-  if (surface.IsVPeriodic()) undo(surface.VPeriod(), start.Y(), v);
-  uv = {u, v};
-}
-
 }  // namespace
+
+void UndoTurns(const Geom_Surface& iSurface, const gp_XY& iStart, gp_XY& ioPlace) {
+  constexpr double kWhole = 0.75;  // of a turn: with one turn too many, a place may lie a little before its start, too
+  const auto undo = [](double period, double from, double at) {
+    return std::abs(at - from) > kWhole * period ? at - period * std::round((at - from) / period) : at;
+  };
+  if (iSurface.IsUPeriodic()) ioPlace.SetX(undo(iSurface.UPeriod(), iStart.X(), ioPlace.X()));
+  if (iSurface.IsVPeriodic()) ioPlace.SetY(undo(iSurface.VPeriod(), iStart.Y(), ioPlace.Y()));
+}
 
 Support SupportOf(const TopoDS_Face& iFace) {
   return {BRep_Tool::Surface(iFace), iFace.Orientation() == TopAbs_REVERSED ? -1.0 : 1.0};

@@ -18,6 +18,10 @@ struct Support {
 };
 Support SupportOf(const TopoDS_Face& iFace);
 
+/// Brings the place that a search has found on a closed surface back beside its start: where two faces only touch, a
+/// step may lead round a cylinder, and where a lifted one has shrunk to its axis, even a billion times.
+void UndoTurns(const Geom_Surface& iSurface, const gp_XY& iStart, gp_XY& ioPlace);
+
 struct Touch {
   gp_XY uv;
   gp_Pnt point;
