@@ -1,6 +1,6 @@
 #pragma once
-// Questions on the walls of a solid, one pair of faces or one face at a time. All answer from QORWalls, which is read
-// once for each solid; whoever asks often holds on to it.
+// Questions on the walls of a solid, one pair of faces or one face at a time. All answer from QORWalls::OfStoodUp,
+// which is read once for each solid; whoever asks often holds on to it.
 #include <memory>
 
 #include "Operators/Walls.h"

@@ -43,8 +43,7 @@ class QORExport QORWalls {
   /// Read once for each solid and kept as long as somebody holds it.
   static std::shared_ptr<const QORWalls> Of(QORBody* iSolid);
   /// The same from a copy that stands the same however the solid lies, in whatever order its file lists its faces and
-  /// in all units. As long as somebody holds it, all that asks for the walls of the solid gets these, and its middle is
-  /// made there, too. All answers speak of the solid itself.
+  /// in all units. All answers speak of the solid itself.
   static std::shared_ptr<const QORWalls> OfStoodUp(QORBody* iSolid);
 
   const std::vector<QORWallPair>& GetPairs() const { return _pairs; }

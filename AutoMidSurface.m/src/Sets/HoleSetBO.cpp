@@ -216,7 +216,7 @@ long Constructor::ComputeHoleCenter(Resolution& ioHole) const {
   if (ComputeCenterByExtrapolation(context, ioHole) != S_OK) return S_FALSE;
 
   const QORAutoMidSurfaceRun* const operation = context->GetOperator();
-  const auto walls = QORWalls::Of(operation->GetInputBody());
+  const auto walls = QORWalls::OfStoodUp(operation->GetInputBody());
   const QORSkinMesh& skin = walls->GetSkin();
   const auto isInMatter = [&](const QORMathPoint& iPoint) {
     return QORAutoMidSurfaceOpUtil::IsInMatter(skin, iPoint, operation->GetRealMaxThickness());

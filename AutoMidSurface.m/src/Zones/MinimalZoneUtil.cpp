@@ -110,7 +110,7 @@ long QORAutoMidSurfaceMinimalZoneUtil::BuildSubPBodiesToOffset(QORkyvAutoMidSurf
   oSubPBodies.clear();
   const QORAutoMidSurfaceRun* const operation = iContext ? iContext->GetOperator() : nullptr;
   if (!operation) return E_FAIL;
-  const auto walls = QORWalls::Of(operation->GetInputBody());
+  const auto walls = QORWalls::OfStoodUp(operation->GetInputBody());
   for (const QORWallSide& side : walls->GetSides()) {
     std::map<int, QORAutoMidSurfaceSubPBodyToOffset> ofWall;  // by the number of its group
     for (const int pair : side.pairs) {

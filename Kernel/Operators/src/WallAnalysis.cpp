@@ -47,7 +47,7 @@ void QORFacePairingAnalyzerOpe::SetInputMinFacingRatio(double iRatio, int iType)
 
 int QORFacePairingAnalyzerOpe::RunOperator() {
   _type = NoPairing, _mode = 0, _reference = -1, _trust = 0, _isFillet = false, _pair = QORWallPair();
-  _walls = QORWalls::Of(QORVUXCheck(_solid));
+  _walls = QORWalls::OfStoodUp(QORVUXCheck(_solid));
   const QORWallPair* const found = FindPair(*_walls, _faces[0], _faces[1]);
   if (!found || (_maxDistance > 0 && found->least > _maxDistance)) return 0;
   _pair = StartingWith(*found, _faces[0]);
@@ -90,7 +90,7 @@ QORWallFacesAnalyzer::QORWallFacesAnalyzer(QORFace* iFace1, QORFace* iFace2, QOR
 
 int QORWallFacesAnalyzer::Run() {
   _offset = No, _isFillet = false;
-  _walls = QORWalls::Of(QORVUXCheck(_solid));
+  _walls = QORWalls::OfStoodUp(QORVUXCheck(_solid));
   const QORWallPair* const pair = FindPair(*_walls, _faces[0], _faces[1]);
   if (!pair || !pair->isWall) return 0;
   constexpr double kLoose = 0.1;  // share of the thickness that rounded files and worn tools explain
@@ -111,7 +111,7 @@ QORWallFacesAnalyzer* QORCreateWallFacesAnalyzer(QORGeoFactory*, QORSoftwareConf
 
 int QORThicknessComputationOpe::Run() {
   _found.clear();
-  if (!_walls) _walls = QORWalls::Of(QORVUXCheck(_solid));
+  if (!_walls) _walls = QORWalls::OfStoodUp(QORVUXCheck(_solid));
   for (const QORWallPair& pair : _walls->GetPairs()) {
     if (pair.faces[0] != _start && pair.faces[1] != _start) continue;
     const QORWallPair turned = StartingWith(pair, _start);
@@ -150,7 +150,7 @@ QORWallAnalyzer* QORCreateWallAnalyzer(QORGeoFactory*, QORSoftwareConfiguration*
 
 int QORGlobalThicknessAnalyserOpe::Run() {
   *this = QORGlobalThicknessAnalyserOpe(_solid);
-  const auto walls = QORWalls::Of(QORVUXCheck(_solid));
+  const auto walls = QORWalls::OfStoodUp(QORVUXCheck(_solid));
   std::map<QORFace*, std::vector<int>, QORCellLess> wallsOf;  // by face, the numbers of its pairs that are walls
   double area = 0;
   bool isTapered = false;

@@ -76,15 +76,16 @@ std::shared_ptr<const QORWalls> QORWalls::OfStoodUp(QORBody* iSolid) { return Fi
 
 std::shared_ptr<const QORWalls> QORWalls::Find(QORBody* iSolid, bool iIsStood) {
   static std::mutex guard;
-  static std::map<QORBody*, std::weak_ptr<const QORWalls>> known;  // those alive keep their body's address
+  static std::map<std::pair<QORBody*, bool>, std::weak_ptr<const QORWalls>>
+      known;  // those alive keep their body's address
   {
     const std::lock_guard lock(guard);
     std::erase_if(known, [](const auto& entry) { return entry.second.expired(); });
-    if (const auto at = known.find(iSolid); at != known.end())
-      if (auto walls = at->second.lock(); walls && (!iIsStood || walls->_part->IsStood())) return walls;
+    if (const auto at = known.find({iSolid, iIsStood}); at != known.end())
+      if (auto walls = at->second.lock()) return walls;
   }
   const std::shared_ptr<const QORWalls> walls(new QORWalls(iSolid, iIsStood));
   const std::lock_guard lock(guard);
-  known[iSolid] = walls;
+  known[{iSolid, iIsStood}] = walls;
   return walls;
 }
