@@ -34,15 +34,16 @@ std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid) {
   return QORMathTransformation({{scale, 0, 0}, {0, scale, 0}, {0, 0, scale}}, home * scale);
 }
 
-/// The size of a copy to draft, between 30 and 300 mm: that of the part in the unit in which it was drawn, times a
-/// power of ten. Small steps of a draft hang on the size, so it must be the same in all units. One size for all would
-/// be, too, but makes odd numbers of round measures, and then walls are lost here and there.
+/// The size of a copy to draft: that of the part in the unit in which it was drawn, between 30 and 600 mm; others
+/// get ten times as much or as little, and so on. Small steps of a draft hang on the size. One size for all makes odd
+/// numbers of round measures, and then walls are lost here and there; and a large part made small keeps fewer of its
+/// borders.
 static double FindRoundSize(QORBody* iPart) {
   constexpr double kLeast = 3e-5 * (1 - 1e-6);  // of a model, without the last digits
-  const double least = kLeast * iPart->GetFactory()->GetModelSize();
+  const double model = iPart->GetFactory()->GetModelSize();
   double size = QORMeasureSize(iPart) / QORFindUnit(iPart);
-  while (size > 0 && size < least) size *= 10;
-  while (size >= 10 * least) size /= 10;
+  while (size > 0 && size < kLeast * model) size *= 10;
+  while (size > kLargest * model) size /= 10;
   return size;
 }
 
