@@ -13,7 +13,7 @@ namespace {
 
 /// With its lowest corner in the origin, so that round measures stay round.
 cutting::StoodUp Stood(const TopoDS_Shape& iSolid) {
-  constexpr double kSize = 350;  // far above what OCCT tells apart
+  constexpr double kSize = 350;  // found by trial: steps that hang on rounding lose a part or two in other sizes
   gp_Trsf way = cutting::FindOwnAxes(iSolid, kSize);
   gp_XYZ low(1e300, 1e300, 1e300);
   for (const TopoDS_Shape& vertex : cutting::CellsOf(iSolid, TopAbs_VERTEX)) {

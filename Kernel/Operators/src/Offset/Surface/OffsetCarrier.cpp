@@ -540,30 +540,27 @@ double Carrier::WidthLeft(bool iInU, double iLine) const {
   return least;
 }
 
+// Whether the move takes at least such a share of the radius by which a line of the surface bends at a place.
+bool Carrier::TakesRadius(bool iInU, double iLine, double iPlace, double iLeast) const {
+  const gp_Pnt2d place =
+      iInU ? gp_Pnt2d(iLine, std::lerp(_v0, _v1, iPlace)) : gp_Pnt2d(std::lerp(_u0, _u1, iPlace), iLine);
+  gp_Pnt point;
+  gp_Vec u, v, uu, vv, uv;
+  surface->D2(place.X(), place.Y(), point, u, v, uu, vv, uv);
+  const gp_Vec &along = iInU ? v : u, &bend = iInU ? vv : uu;
+  return distance * (Normal(place) * bend) > iLeast * (along * along);
+}
+
 // Whether the move turns a line of the surface round somewhere.
 bool Carrier::IsTurnedAlong(bool iInU, double iLine) const {
-  return std::ranges::any_of(std::array{0.25, 0.5, 0.75}, [&](const double share) {
-    const gp_Pnt2d place =
-        iInU ? gp_Pnt2d(iLine, std::lerp(_v0, _v1, share)) : gp_Pnt2d(std::lerp(_u0, _u1, share), iLine);
-    gp_Pnt point;
-    gp_Vec u, v, uu, vv, uv;
-    surface->D2(place.X(), place.Y(), point, u, v, uu, vv, uv);
-    const gp_Vec &along = iInU ? v : u, &bend = iInU ? vv : uu;
-    return distance * (Normal(place) * bend) > along * along;
-  });
+  return std::ranges::any_of(std::array{0.25, 0.5, 0.75},
+                             [&](const double place) { return TakesRadius(iInU, iLine, place, 1); });
 }
 
 // Whether the move uses up a line of the surface all along, as where a round is as narrow as the way.
 bool Carrier::IsUsedUpAlong(bool iInU, double iLine) const {
-  return std::ranges::all_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9}, [&](const double share) {
-    const gp_Pnt2d place =
-        iInU ? gp_Pnt2d(iLine, std::lerp(_v0, _v1, share)) : gp_Pnt2d(std::lerp(_u0, _u1, share), iLine);
-    gp_Pnt point;
-    gp_Vec u, v, uu, vv, uv;
-    surface->D2(place.X(), place.Y(), point, u, v, uu, vv, uv);
-    const gp_Vec &along = iInU ? v : u, &bend = iInU ? vv : uu;
-    return distance * (Normal(place) * bend) > (1 - kTurned) * (along * along);
-  });
+  return std::ranges::all_of(std::array{0.1, 0.3, 0.5, 0.7, 0.9},
+                             [&](const double place) { return TakesRadius(iInU, iLine, place, 1 - kTurned); });
 }
 
 double Carrier::MovedRadius(const gp_Torus& iTorus) const {

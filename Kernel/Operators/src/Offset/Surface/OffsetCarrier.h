@@ -126,6 +126,7 @@ class Carrier {
   gp_Pnt2d OnGrid(size_t iRank) const;
   gp_Pnt2d LocateOnTurns(const gp_Pnt& iPoint) const;
   double WidthLeft(bool iInU, double iLine) const;
+  bool TakesRadius(bool iInU, double iLine, double iPlace, double iLeast) const;
   bool IsTurnedAlong(bool iInU, double iLine) const;
   bool IsUsedUpAlong(bool iInU, double iLine) const;
   gp_Pnt2d FootOnCone(const gp_Pnt& iPoint) const;
