@@ -844,6 +844,16 @@ TEST(Thickening, SkinsThatCrossBoundNoLayer) {
   EXPECT_FALSE(LayerBetween(&factory, larger, Shapes::Box(&factory, 10, 10, 30, {5, 5, 0})));
 }
 
+// A cavity halfway up leaves both sides of the layer as they should be.
+TEST(Thickening, ALayerIsFilledHalfwayUp) {
+  QORGeoFactory factory;
+  QORBody* const skin = Shapes::Plate(&factory, {0, 0, 0}, {20, 0, 0}, {0, 10, 0});
+  QORBody* const layer = Shapes::Box(&factory, 20, 10, 2);
+  EXPECT_EQ(CountMisfilled(skin, 2, layer), 0);
+  EXPECT_EQ(CountMisfilled(skin, 2, Shapes::Combined(&factory, 3, layer, Shapes::Box(&factory, 16, 6, 1, {2, 2, 0.5}))),
+            1);
+}
+
 // A ridge that ends above the wall of a pocket: where both have grown, their border crosses the old one in the plane on
 // which the layer ends.
 TEST(Thickening, LayersOfRidgesBesidePocketsAreCutOut) {
@@ -851,7 +861,8 @@ TEST(Thickening, LayersOfRidgesBesidePocketsAreCutOut) {
   const auto block = [&](double grown) {
     const double side = 20 + 2 * grown;
     QORBody* const plate = Shapes::Box(&factory, side, side, 10 + grown, {-grown, -grown, -grown});
-    QORBody* const pocket = Shapes::Box(&factory, 6 - 2 * grown, 10 - 2 * grown, 10, {10 + grown, 5 + grown, 6 + grown});
+    QORBody* const pocket =
+        Shapes::Box(&factory, 6 - 2 * grown, 10 - 2 * grown, 10, {10 + grown, 5 + grown, 6 + grown});
     QORBody* const ridge = Shapes::Box(&factory, 6 + 2 * grown, 4 + 2 * grown, 3 + grown, {4 - grown, 8 - grown, 10});
     return Shapes::Combined(&factory, 1, Shapes::Combined(&factory, 3, plate, pocket), ridge);
   };

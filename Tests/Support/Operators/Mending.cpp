@@ -3,6 +3,7 @@
 #include <Geom_BezierSurface.hxx>
 #include <Geom_Ellipse.hxx>
 
+#include "Offset/Result/OffsetCheck.h"
 #include "Offset/Roads/OffsetClosed.h"
 #include "Offset/Roads/OffsetRoads.h"
 #include "Offset/Surface/OffsetPrint.h"
@@ -59,6 +60,12 @@ std::optional<QORMathPoint> CornerToldEarly(QORBody* iSolid, double iInwards) {
 QORBody* LayerBetween(QORGeoFactory* iFactory, QORBody* iLarger, QORBody* iSmaller) {
   const QORShapeOutcome outcome = offsets::Carve(QOROcctBridge::ToOcct(iLarger), QOROcctBridge::ToOcct(iSmaller), {});
   return outcome.shape.IsNull() ? nullptr : Shapes::FromOcct(iFactory, outcome.shape);
+}
+
+int CountMisfilled(QORBody* iSkin, double iHeight, QORBody* iLayer) {
+  const offsets::Layer layer{[](const TopoDS_Face&) { return 0; }, [=](const TopoDS_Face&) { return iHeight; }, false};
+  return int(
+      offsets::Source(QOROcctBridge::ToOcct(iSkin), layer).GetMisfilledBy(QOROcctBridge::ToOcct(iLayer), {}).size());
 }
 
 PrintOfEllipse::PrintOfEllipse(double iAlongX, double iAlongY) {

@@ -33,6 +33,9 @@ std::optional<QORMathPoint> CornerToldEarly(QORBody* iSolid, double iInwards);
 /// What lies between two solids of which one should lie in the other. Null when it does not.
 QORBody* LayerBetween(QORGeoFactory* iFactory, QORBody* iLarger, QORBody* iSmaller);
 
+/// How many faces of a skin miss something of the layer between it and so high above it, or have too much of it there.
+int CountMisfilled(QORBody* iSkin, double iHeight, QORBody* iLayer);
+
 /// Half an ellipse round (5, 5) with these half axes, laid on a flat spline whose parameters are a tenth of x and y, to
 /// a hundredth of the resolution.
 struct PrintOfEllipse {

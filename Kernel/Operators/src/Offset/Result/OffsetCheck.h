@@ -18,7 +18,7 @@ struct Layer {
 };
 
 /// The source of an offset, asked for distances. One object serves one thread.
-class Source {
+class QORExport Source {
  public:
   Source(const TopoDS_Shape& iShape, const Layer& iLayer);
 
