@@ -1066,25 +1066,28 @@ TEST(Offset, LayersOfSeparatePlatesGrowTogether) {
   EXPECT_TRUE(JournalIsComplete({both->GetResult()}, outcome.body, &journal));
 }
 
-// 1 thick on either side, a small plate stands half above a large one: 800 + 200 - 2 x 10 x 0.5. The edges where their
-// layers meet are new: each old cell is replaced once, and a face that stays whole is not divided.
+// 1 thick on either side, a small plate stands half above a large one: 800 + 200 - 2 x 10 x 0.5, or half of that over
+// its end. The edges where their layers meet are new, also where one lies just on the old border: each old cell is
+// replaced once, and a face that stays whole is not divided.
 TEST(Offset, WhereLayersMeetNewEdgesArise) {
-  OneRun run;
-  QORListPtrQORBody plates;
-  plates.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {20, 0, 0}, {0, 20, 0}));
-  plates.Append(Shapes::Plate(&run.factory, {10, 5, 0.5}, {0, 10, 0}, {0, 0, 10}));
-  QORBody* both = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), plates));
-  QORVUXJournalList journal;
-  QORThickSurfacePlus thick(QORTopData(nullptr, &journal), both, 1, -1);
-  const Outcome outcome = Ran(thick);
-  ASSERT_TRUE(outcome.body);
-  EXPECT_NEAR(Measures::Volume(outcome.body), 990, 1e-6);
-  EXPECT_TRUE(JournalIsComplete({both}, outcome.body, &journal));
-  std::set<QORGeometry*> replaced;
-  for (QORVUXJournalItem* item : journal.GetItems()) {
-    if (item->GetType() == QORVUXJournal::Creation) continue;
-    EXPECT_TRUE(item->GetType() != QORVUXJournal::Subdivision || item->GetLastObjs()->Size() > 1);
-    for (QORGeometry* cell : *item->GetFirstObjs()) EXPECT_TRUE(replaced.insert(cell).second);
+  for (const double place : {10., 20.}) {
+    OneRun run;
+    QORListPtrQORBody plates;
+    plates.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {20, 0, 0}, {0, 20, 0}));
+    plates.Append(Shapes::Plate(&run.factory, {place, 5, 0.5}, {0, 10, 0}, {0, 0, 10}));
+    QORBody* both = run.Result(QORCreateTopAssemble(&run.factory, QORTopData(), plates));
+    QORVUXJournalList journal;
+    QORThickSurfacePlus thick(QORTopData(nullptr, &journal), both, 1, -1);
+    const Outcome outcome = Ran(thick);
+    ASSERT_TRUE(outcome.body);
+    EXPECT_NEAR(Measures::Volume(outcome.body), place < 20 ? 990 : 995, 1e-6);
+    EXPECT_TRUE(JournalIsComplete({both}, outcome.body, &journal));
+    std::set<QORGeometry*> replaced;
+    for (QORVUXJournalItem* item : journal.GetItems()) {
+      if (item->GetType() == QORVUXJournal::Creation) continue;
+      EXPECT_TRUE(item->GetType() != QORVUXJournal::Subdivision || item->GetLastObjs()->Size() > 1);
+      for (QORGeometry* cell : *item->GetFirstObjs()) EXPECT_TRUE(replaced.insert(cell).second);
+    }
   }
 }
 

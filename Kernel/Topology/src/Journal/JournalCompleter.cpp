@@ -122,6 +122,8 @@ void QORJournalCompleter::Find() {
 
 void QORJournalCompleter::Link(int iOld, int iNew, bool iGoesOn) {
   bool same = iGoesOn && IsGone(iOld) && _old[iOld]->GetDimension() == _result[iNew]->GetDimension();
+  // What has moved away goes on there. Where it lay, there may be something new by chance.
+  if (_history.kind == QORShapeHistory::Moves && _answered[iOld]) same = false;
   Insert((same ? _continues : _madeFrom)[iNew], iOld);
   (same ? _livesOn : _makes)[iOld] = true;
 }
