@@ -167,6 +167,23 @@ TEST(Split, WiresMayMeetAndCrossInsideAFace) {
   }
 }
 
+// A plane through the tip of a cone, radius 10 and height 100, cuts off a slice 0.1 thick. Its two faces without the
+// bottom are a pocket, 0.001 wide at a distance of 1 from the tip: what is cut off there is one face, and counts once.
+TEST(Split, TheTipOfAPocketIsOneFace) {
+  OneRun run;
+  QORBody* const cone = Shapes::Cone(&run.factory, 10, 0, 100);
+  QORBody* const plane = Shapes::Plate(&run.factory, {-20, 11.88, -20}, {40, 0, 0}, {0, -13.86, 140});
+  QORBody* const slice = run.Result(QORCreateSplitBySkin(&run.factory, run.data, cone, plane));
+  QORListPtrQORCell bottom;
+  bottom.Append(Shapes::FaceAt(slice, {0, 9.95, 0}));
+  QORBody* const pocket = run.Result(QORCreateRemoveFacesInShell(&run.factory, run.data, slice, bottom));
+  QORBody* const cutter = Shapes::Plate(&run.factory, {-1, -1, 99}, {2, 0, 0}, {0, 2, 0});
+  QORBody* const tip = run.Result(QORCreateTopSplitShell(&run.factory, run.data, pocket, cutter, QORHybKeepPlusPlus));
+  ASSERT_TRUE(tip);
+  EXPECT_TRUE(Measures::IsValid(tip));
+  EXPECT_NEAR(Measures::Area(tip), 0.1 * std::sqrt(1 - 0.99 * 0.99), 1e-4);
+}
+
 TEST(Split, SelectedCellsDecideByPiece) {
   // Cut at 3 and at 6: pieces of 30, 30 and 40. The edges at x = 0 and x = 10 mark the outer ones.
   OneRun run;

@@ -130,9 +130,11 @@ void KeepCommonFaces(const Engine& iEngine, int iSides, Kept& ioKept) {
       ioKept.pieces[i] = normals == iSides;
 }
 
+// Where a skin lies on itself, as in a sharp tip, two pieces are one.
 void Append(QORShapes& ioShapes, const PieceList& iPieces, const std::vector<bool>& iKept) {
+  TopTools_MapOfShape known;
   for (size_t i = 0; i < iPieces.size(); i++)
-    if (iKept[i]) ioShapes.push_back(iPieces[i].shape);
+    if (iKept[i] && known.Add(iPieces[i].shape)) ioShapes.push_back(iPieces[i].shape);
 }
 
 int CountGroups(const std::vector<int>& iGroups) {
