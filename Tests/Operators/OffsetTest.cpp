@@ -1091,6 +1091,22 @@ TEST(Offset, WhereLayersMeetNewEdgesArise) {
   }
 }
 
+// A round sheet, radius 10, stands at the edge of a flat one and above it. Its layer ends on the bevel between both,
+// which was too short: the face lay beyond the end of its surface, and later cuts there missed by half a millimetre.
+TEST(Offset, BevelsReachAsFarAsTheirFaces) {
+  OneRun run;
+  const double y = -7, x = -std::sqrt(100 - y * y), turn = 96 * M_PI / 180;
+  const double end = x * std::cos(turn) - y * std::sin(turn);
+  QORListPtrQORBody sheets;
+  sheets.Append(Shapes::FlatFace(
+      &run.factory, {{x, y, 0}, {end, y, 0}, {end, y, 39}, {x - 14.5, y, 39}, {x - 14.5, y, 12.5}, {x, y, 19}}));
+  sheets.Append(Shapes::TurnedSheet(&run.factory, {{x, y, 0}, {x, y, 19}, {x, y, 24.5}}, {0, 0, 1}, turn));
+  QORBody* const skin = run.Result(QORCreateTopAssemble(&run.factory, run.data, sheets));
+  QORBody* const layer = run.Result(new QORThickSurfacePlus(run.data, skin, 2.5, -1.25));
+  ASSERT_TRUE(layer);
+  EXPECT_TRUE(Measures::KeepToSurfaces(layer));
+}
+
 // 1 thick outwards, without the bottom of the upper box. Where its border meets the hanging box, a wall ends above and
 // another one begins below that looks the other way: the layer has two corners there.
 TEST(Offset, BordersOpenWhereWallsPart) {

@@ -6,10 +6,12 @@
 #include <BRepCheck_Analyzer.hxx>
 #include <BRepClass3d_SolidClassifier.hxx>
 #include <BRepExtrema_DistShapeShape.hxx>
+#include <BRepTools.hxx>
 #include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
 #include <GCPnts_AbscissaPoint.hxx>
+#include <Geom_Surface.hxx>
 #include <TopExp.hxx>
 #include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
@@ -90,6 +92,23 @@ double Distance(QORGeometry* iOne, QORGeometry* iOther) {
 }
 
 bool IsValid(QORGeometry* iObject) { return BRepCheck_Analyzer(QOROcctBridge::ToOcct(iObject)).IsValid(); }
+
+bool KeepToSurfaces(QORGeometry* iObject) {
+  constexpr double kPlay = 1e-3;  // of its size
+  for (TopExp_Explorer x(QOROcctBridge::ToOcct(iObject), TopAbs_FACE); x.More(); x.Next()) {
+    const TopoDS_Face& face = TopoDS::Face(x.Current());
+    const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
+    double ends[4], used[4];
+    surface->Bounds(ends[0], ends[1], ends[2], ends[3]);
+    BRepTools::UVBounds(face, used[0], used[1], used[2], used[3]);
+    for (const int i : {0, 2}) {
+      if (i ? surface->IsVPeriodic() : surface->IsUPeriodic()) continue;
+      const double play = kPlay * (ends[i + 1] - ends[i]);
+      if (used[i] < ends[i] - play || used[i + 1] > ends[i + 1] + play) return false;
+    }
+  }
+  return true;
+}
 
 bool CanBeMeshed(QORGeometry* iObject, double iSag) { return QORCanBeMeshed(QOROcctBridge::ToOcct(iObject), iSag); }
 

@@ -22,6 +22,7 @@ QORExport double Distance(QORGeometry* iOne, QORGeometry* iOther);
 QORExport double Volume(const TopoDS_Shape& iShape, const QORMathPoint* iSeenFrom = 0);
 QORExport std::vector<bool> AreInside(QORGeometry* iSolid, const std::vector<QORMathPoint>& iPoints);
 QORExport bool IsValid(QORGeometry* iObject);                   // by BRepCheck_Analyzer
+QORExport bool KeepToSurfaces(QORGeometry* iObject);            // no face lies beyond the end of its surface
 QORExport bool CanBeMeshed(QORGeometry* iObject, double iSag);  // no face has a border that folds or crosses itself
 QORExport double AreaOfQuickMesh(QORGeometry* iObject, double iSag);  // of the triangles that operators measure with
 QORExport int CurvesOfEdges(QORGeometry* iObject);  // in space and on surfaces: no run may add one to what it is given
