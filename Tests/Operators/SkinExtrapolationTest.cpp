@@ -14,6 +14,7 @@
 #include "Operators/GeneralFuse.h"
 #include "Operators/Offset.h"
 #include "Operators/Primitives.h"
+#include "Operators/Split.h"
 #include "Persistence/PersistentCellInfra.h"
 #include "Persistence/RunContext.h"
 #include "Support/AsSplines.h"
@@ -443,6 +444,25 @@ TEST(SkinExtrapol, FlatNeighboursStoredAsSplinesStayJoined) {
   EXPECT_EQ(growth.GetResult()->GetNbDomains(), 1);
   EXPECT_TRUE(Measures::IsValid(growth.GetResult()));
   EXPECT_NEAR(Measures::Area(growth.GetResult()), (25 + 4) * (10 + 4), 1e-6);
+}
+
+// A slice of an elliptic tube, 1 long and 2 x 1.6 wide, as a spline of arcs. Half a turn beyond its end such a spline
+// passes through infinity: an edge that led there was some hundred thousand parameters long.
+TEST(SkinExtrapol, ASplineOfArcsGrowsByLessThanHalfATurn) {
+  OneRun run;
+  QORBody* const tube = Shapes::AsSplines(&run.factory, Shapes::EllipticBar(&run.factory, 1, 0.8, 1));
+  QORBody* const cutter = Shapes::Plate(&run.factory, {0.8, -2, -1}, {0, 4, 0}, {0, 0, 3});
+  QORBody* const slice = run.Result(QORCreateTopSplitShell(&run.factory, run.data, tube, cutter, QORHybKeepPlusPlus));
+  QORListPtrQORCell ends;
+  for (const double height : {0., 1.}) ends.Append(Shapes::FaceAt(slice, {0.9, 0, height}));
+  QORBody* const arc = run.Result(QORCreateRemoveFacesInShell(&run.factory, run.data, slice, ends));
+  const auto grown = [&](double length) {
+    auto* const growth = QORCreateSkinExtrapol(&run.factory, run.data, arc);
+    growth->Append(EdgesAt(arc, {{0.8, 0.48, 0.5}}), length);
+    return run.Result(growth);
+  };
+  EXPECT_NEAR(Measures::Area(grown(1)), Measures::Area(arc) + 1, 1e-4);
+  EXPECT_THROW(grown(3), QORError*);
 }
 
 TEST(SkinExtrapol, AHillyFaceGrowsEvenly) {

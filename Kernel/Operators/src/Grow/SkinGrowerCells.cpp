@@ -14,6 +14,7 @@
 
 #include "Base/OcctGuard.h"
 #include "Ground/EdgeFitting.h"
+#include "Ground/FaceBounds.h"
 #include "Ground/ShapeItems.h"
 #include "Grow/SkinGrower.h"
 #include "Maths/Exactness.h"
@@ -360,9 +361,28 @@ TopoDS_Face SkinGrower::BuildFace(int iFace, const std::vector<Run>& iRuns) {
 }
 
 // Once all are built: a neighbour may still change what they share.
+namespace {
+
+// Whether a face lies beyond the end of its surface. A spline of arcs passes through infinity there, after half a turn.
+bool LeavesSurface(const TopoDS_Face& iFace, const Geom_Surface& iSurface) {
+  constexpr double kPlay = 1e-3;  // of its size
+  double u[2], v[2];
+  iSurface.Bounds(u[0], u[1], v[0], v[1]);
+  const FaceBounds used(iFace);
+  const auto isWithin = [](double from, double to, const double ends[2]) {
+    const double play = kPlay * (ends[1] - ends[0]);
+    return from > ends[0] - play && to < ends[1] + play;
+  };
+  return !(iSurface.IsUPeriodic() || isWithin(used.u0, used.u1, u)) ||
+         !(iSurface.IsVPeriodic() || isWithin(used.v0, used.v1, v));
+}
+
+}  // namespace
+
 void SkinGrower::CheckFace(int iFace, const TopoDS_Face& iNew, const std::vector<Run>& iRuns) {
   if (!_faces[iFace].grows) return;
   const char* fault = !BRepCheck_Analyzer(iNew).IsValid() ? "the grown face would cross itself" : nullptr;
+  if (!fault && LeavesSurface(iNew, *_faces[iFace].surface)) fault = "the surface ends beyond this border";
   // On a surface that turns back the rails may close round a piece of nothing.
   if (!fault && QORAreaProperties(iNew.Oriented(TopAbs_FORWARD)).Mass() <
                     QORAreaProperties(_faces[iFace].old.Oriented(TopAbs_FORWARD)).Mass())
