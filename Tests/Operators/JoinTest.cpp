@@ -554,6 +554,24 @@ TEST(Assemble, BooleansOfARingWithItselfTiltedAreNeverWrong) {
   }
 }
 
+// The border between two faces of one ring touches the other ring so flatly that they are one for a tenth of a
+// millimetre. The section ended before that place and went on behind it, with a vertex as wide as the gap.
+TEST(Assemble, SectionsMeetWhereRingsTouchAlongABorder) {
+  OneRun run;
+  QORBody* const ring = Shapes::Torus(&run.factory, 20, 5);
+  QORBody* const upright = Shapes::Moved(
+      &run.factory,
+      Shapes::Moved(&run.factory, Shapes::Torus(&run.factory, 20, 10), {0, 15, -5}, {1, 0, 0}, M_PI / 2),  // to x = 0
+      {2.5, 0, -20}, {0, 1, 0}, M_PI);
+  QORBody* const common = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 2, ring, upright));
+  ASSERT_TRUE(common);
+  EXPECT_LE(common->GetTolerance(), 1.1e-3);
+  const double volume = Measures::Volume(common);
+  QORBody* const rest = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 3, ring, upright));
+  ASSERT_TRUE(rest);
+  EXPECT_NEAR(volume + Measures::Volume(rest), 2 * M_PI * M_PI * 20 * 5 * 5, 0.1);
+}
+
 // A thinner ring lies in another one but for seven thousandths at its rim: a volume below 0.01. Each of them seemed to
 // hold all of the other: joined, nothing was left of them.
 TEST(Assemble, RingsDoNotHoldEachOther) {

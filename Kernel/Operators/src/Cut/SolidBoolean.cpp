@@ -273,7 +273,11 @@ QORShapeOutcome Combined(BOPAlgo_Operation iType, const TopoDS_Shape& iFirst, co
     Engine engine({iFirst, iSecond}, Engine::SkinsOnly, iResolution);
     if (iIsChecked) engine.FindShortSections();
     if (engine.Run(scope.Next())) {
-      if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine, iIsChecked)) return *outcome;
+      if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine, iIsChecked)) {
+        // A wide one may have been needed by a piece that did not stay.
+        if (!outcome->shape.IsNull()) NarrowVertices(outcome->shape, {iFirst, iSecond});
+        return *outcome;
+      }
       if (iIsChecked && engine.TakeWorse())
         if (auto outcome = OfPieces(iType, iFirst, iSecond, iResolution, engine, iIsChecked);
             outcome && EndsWhereItShould(iType, iFirst, iSecond, outcome->shape, iResolution))
