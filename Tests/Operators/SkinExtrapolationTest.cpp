@@ -156,6 +156,18 @@ TEST(SkinExtrapol, StripsMustNotCrossInOnePlane) {
   }
 }
 
+// The strip of a square of 4 is 10 long. At its far corner lies a triangle, 0.035 wide, and reaches 0.015 under it.
+TEST(SkinExtrapol, AStripMustNotLieOverATinyFace) {
+  OneRun run;
+  QORListPtrQORBody parts;
+  parts.Append(Shapes::Plate(&run.factory, {0, 0, 0}, {4, 0, 0}, {0, 4, 0}));
+  parts.Append(Shapes::FlatFace(&run.factory, {{13.985, 3.985, 0}, {14.02, 3.985, 0}, {13.985, 4.02, 0}}));
+  QORBody* const skin = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, parts));
+  QORSkinExtrapol growth(&run.factory, QORTopData(), skin);
+  growth.Append(EdgesAt(skin, {{4, 2, 0}}), 10);
+  EXPECT_THROW(growth.Run(), QORError*);
+}
+
 TEST(SkinExtrapol, AStripIsJoinedWithTheBorderBesideIt) {
   // A plate 10 x 10 below one of 15 x 10: its side grows along the border of the wider one, up to its end or beyond,
   // where the side of the other one may have grown as well.
