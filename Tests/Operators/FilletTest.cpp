@@ -1583,3 +1583,21 @@ TEST(Fillet, AStripEndsOnTheFaceBeyondANarrowOne) {
   const double slope = 0.03 / 9.7, half = (pi / 2 + std::atan(slope)) / 2, beyond = 0.3 * 0.3 * slope / 2;
   EXPECT_NEAR(Measures::Volume(bar) - Measures::Volume(result.body), 8 * (std::tan(half) - half - beyond), 1e-6);
 }
+
+// A disc lies half beside a block, flush with its top, where both are parted by edges. Behind the fillet of its rim the
+// edge of the block goes on over its old corner and along one of those.
+TEST(Fillet, AnEdgeThatGrowsAlongAnotherReplacesBoth) {
+  OneRun run;
+  QORBody* const block = Shapes::Box(&run.factory, 15, 20, 20);
+  QORBody* const disc = Shapes::Cylinder(&run.factory, 10, 5, {9, 4, 15});
+  QORBody* const both = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 1, block, disc));
+  const QORMathPoint rim(9 + 10 * std::cos(0.4), 4 - 10 * std::sin(0.4), 20);
+  QORCell *const beyond = Shapes::EdgeAt(both, {15, 18, 20}), *const between = Shapes::EdgeAt(both, {15, 6, 20});
+  Filleted rounded;
+  Fillet(rounded, both, EdgesAt(both, {rim, {0, 0, 7.5}}), 2);
+  QORListPtrQORGeometry origins;
+  rounded.journal.FindFirsts(Shapes::EdgeAt(rounded.body, {15, 18, 20}), origins);
+  EXPECT_TRUE(origins.Locate(beyond));
+  EXPECT_TRUE(origins.Locate(between));
+  EXPECT_TRUE(JournalIsComplete({both}, rounded.body, &rounded.journal));
+}

@@ -453,6 +453,39 @@ QORShapes History::FormerAlong(const TopoDS_Edge& edge, const Skin& skin) const 
   return former;
 }
 
+// Where several faces have become one, an edge beside them may have grown over its corner, along an edge that parted
+// them. It replaces that one, too.
+QORShapes History::PartedUnder(const TopoDS_Edge& edge, const Skin& skin) const {
+  const auto endsWithin = [](const TopoDS_Shape& one, const TopoDS_Edge& other) {
+    QORShapes ends;
+    const BRepAdaptor_Curve curve(other);
+    for (TopExp_Explorer end(one, TopAbs_VERTEX); end.More(); end.Next()) {
+      const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(end.Current()));
+      const auto isAt = [&](double parameter) { return curve.Value(parameter).Distance(place) < skins::kResolution; };
+      double share = 0;
+      if (!isAt(curve.FirstParameter()) && !isAt(curve.LastParameter()) &&
+          DistanceTo(curve, place, share) < skins::kFit && share > 0 && share < 1)
+        AddOnce(ends, end.Current());
+    }
+    return ends;
+  };
+  QORShapes corners, parted;
+  for (const TopoDS_Shape& root : RootsOf(edge))
+    for (const TopoDS_Shape& corner : endsWithin(root, edge)) AddOnce(corners, corner);
+  if (corners.empty()) return {};
+  for (const int number : skin.FacesOf(edge)) {
+    const QORShapes roots = RootsOf(skin.GetFace(number));
+    for (const TopoDS_Shape& root : roots)
+      for (TopExp_Explorer it(root, TopAbs_EDGE); roots.size() > 1 && it.More(); it.Next()) {
+        const TopoDS_Edge& old = TopoDS::Edge(it.Current());
+        const bool isAtCorner = Has(corners, TopExp::FirstVertex(old)) || Has(corners, TopExp::LastVertex(old));
+        if (isAtCorner && _given->Contains(old) && !skin.Has(old) && !endsWithin(edge, old).empty())
+          AddOnce(parted, old);
+      }
+  }
+  return parted;
+}
+
 QORShapes History::GetStrips(const Skin& iSkin) const {
   QORShapes strips;
   for (int i = 0; i < iSkin.GetFaceCount(); i++)
@@ -480,6 +513,8 @@ QORShapeHistory History::Get(const Skin& iSkin) const {
         goesOn = true;
       }
       if (!goesOn) history.items.push_back({kCreation, OriginsBeside(to, iSkin), {to}});
+      if (goesOn && to.ShapeType() == TopAbs_EDGE)
+        for (const TopoDS_Shape& old : PartedUnder(TopoDS::Edge(to), iSkin)) table.Modified(old, to);
     }
   for (int i = 0; i < iSkin.GetFaceCount(); i++) {
     const TopoDS_Face& face = iSkin.GetFace(i);

@@ -55,6 +55,7 @@ class History {
   QORShapes OriginsOf(const TopoDS_Vertex& vertex, const Skin& skin) const;
   QORShapes GivenAround(const gp_Pnt& place, const std::vector<int>& faces, const Skin& skin) const;
   QORShapes FormerAlong(const TopoDS_Edge& edge, const Skin& skin) const;
+  QORShapes PartedUnder(const TopoDS_Edge& edge, const Skin& skin) const;
   QORShapes OriginsBeside(const TopoDS_Shape& cell, const Skin& skin) const;
 
   std::shared_ptr<const TopTools_MapOfShape> _given;  // the cells that were there first
