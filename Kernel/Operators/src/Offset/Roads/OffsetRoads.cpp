@@ -30,6 +30,7 @@
 #include "Offset/Settle/OffsetCorners.h"
 #include "Offset/Settle/OffsetSettle.h"
 #include "Offset/Settle/OffsetVanish.h"
+#include "Offset/Surface/OffsetProlong.h"
 #include "Offset/Trim/OffsetTrim.h"
 #include "Topology/ShapeMass.h"
 #include "Workers/WorkerPool.h"
@@ -568,6 +569,7 @@ class Walk {
     if (_plan.movedSide) KeepSide(_model, _plan.movedSide < 0, _built);
     if (_built.shape.IsNull() || !TopExp_Explorer(_built.shape, TopAbs_FACE).More())
       return {{}, {}, {{cutting::CellsOf(_part.shape, TopAbs_FACE), kNothingLeft}}};
+    ReachFaces(_built.shape, _part.shape);
     QORShapeHistory history;
     history.kind = QORShapeHistory::Moves;
     history.reach = 4 * _model.distance;
