@@ -8,7 +8,9 @@
 
 #include "Maths/Boxes.h"
 #include "Operators/Assemble.h"
+#include "Operators/SkinExtrapolation.h"
 #include "Operators/Split.h"
+#include "Support/AsSplines.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
@@ -196,4 +198,29 @@ TEST(Simplify, RealPartsComeBackFromPieces) {
     EXPECT_NEAR(Measures::Volume(simple, &middle), volume, 1e-6 * volume);
   }
   if (Parts::List().empty()) GTEST_SKIP() << "no parts here";
+}
+
+// An arched sheet has grown at one end, and what it has gained is joined with the sheet as it was: one face then, on
+// the longer one of both surfaces or on one that goes on as far.
+TEST(Simplify, JoinedFacesKeepToTheirSurface) {
+  for (const bool grownFirst : {false, true}) {
+    OneRun run;
+    QORBody* const sheet = Shapes::AsSplines(
+        &run.factory, Shapes::SplineStrip(&run.factory, {{-5, 0, 0}, {0, 0, 5}, {5, 0, 0}}, {0, 4, 0}));
+    auto* const growth = QORCreateSkinExtrapol(&run.factory, run.data, sheet);
+    QORListPtrQOREdge end;
+    end.Append(Shapes::EdgeAt(sheet, {5, 2, 0}));
+    growth->Append(end, 1);
+    QORBody* const longer = run.Result(growth);
+    QORBody* const cutter = Shapes::Plate(&run.factory, {5, -1, -5}, {0, 6, 0}, {0, 0, 10});
+    QORBody* const gained =
+        run.Result(QORCreateTopSplitShell(&run.factory, run.data, longer, cutter, QORHybKeepPlusPlus));
+    EXPECT_NEAR(Measures::Area(gained), 4, 1e-3);
+    QORListPtrQORBody parts;
+    for (QORBody* part : {grownFirst ? gained : sheet, grownFirst ? sheet : gained}) parts.Append(part);
+    QORBody* const both = run.Result(QORCreateTopAssemble(&run.factory, run.data, parts));
+    QORBody* const simple = run.Result(QORCreateTopSimplify(&run.factory, run.data, both));
+    EXPECT_EQ(simple->GetFaces().Size(), 1);
+    EXPECT_TRUE(Measures::KeepToSurfaces(simple));
+  }
 }

@@ -12,6 +12,7 @@
 
 #include "Ground/EdgeFitting.h"
 #include "Ground/Exchange.h"
+#include "Ground/Prolongation.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/ShapeItems.h"
 #include "Join/ShapeHeal.h"
@@ -243,6 +244,7 @@ void Rebuilding::ExchangeFaces() {
     TopoDS_Face face = _surfaces[group];
     for (const QORShapes& outline : _faces.OutlinesOf(group))
       BRep_Builder().Add(face, _exchange.ImageOf(WireOf(WithWholePoles(outline, face))));
+    if (IsOnNewSurface(group) && !IsPlane(face)) skins::ReachFace(face);  // others may have lain on a longer one
     for (int member : _faces.MembersOf(group))
       _exchange.Put(_faces.FaceAt(member), face.Oriented(_faces.IsTurned(member) ? TopAbs_REVERSED : TopAbs_FORWARD));
   }
