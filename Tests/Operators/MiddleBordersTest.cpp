@@ -554,3 +554,21 @@ TEST(MiddleBorders, OfARoundCornerGoOnBehindAPost) {
   const double floor = 58 * 38 - (4 - M_PI) * 4 * 4, around = 2 * (58 + 38) - 8 * 4 + 2 * M_PI * 4;
   ExpectMiddle(run, Whole(&run.factory, part), floor + around * 19 + 2 * M_PI * 2.4 * 11);
 }
+
+// A nozzle ring, cut beside its axis: its sides meet in a sharp edge there, which the middle nearly touches. Its corner
+// was sought where the three surfaces cross, a third of the part away, and no middle was left.
+TEST(MiddleBorders, HoldTheirCornersWhereSidesMeetInASharpEdge) {
+  const std::vector<std::string> parts = Parts::List();
+  const auto ring = std::ranges::find_if(parts, [](const std::string& path) { return path.ends_with("127460.stp"); });
+  if (ring == parts.end()) GTEST_SKIP() << "no parts here";
+  OneRun run;
+  QORBody* const cut = Shapes::Combined(&run.factory, 2, Parts::Read(&run.factory, *ring),
+                                        Shapes::Box(&run.factory, 100, 200, 200, {-102, -100, -100}));
+  QORTopMiddle middle(&run.factory, run.data, cut);
+  middle.SetStoodUp(true);
+  middle.Run();
+  ASSERT_TRUE(middle.GetResult());
+  EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({cut}, middle.GetResult(), &run.journal));
+}

@@ -156,12 +156,17 @@ class Mover {
     std::optional<BuiltSide> levelled;
     if (HasOneThickness(iSide)) levelled = Build(_store, iSide, {.isLevelled = true});
     if (levelled && levelled->moved.lost.empty()) return std::move(*levelled);
+    SideOptions best;
     for (const SideOptions& options :
          {SideOptions{.hasRoundBends = false}, SideOptions{.isOneField = true}, SideOptions{.isLevelled = true}}) {
       if ((!options.hasRoundBends && !built.hasRoundBends) || (options.isOneField && HasSteps(iSide))) continue;
       BuiltSide other = options.isLevelled && levelled ? std::move(*levelled) : Build(_store, iSide, options);
-      if (other.moved.lost.size() < built.moved.lost.size()) built = std::move(other);
+      if (other.moved.lost.size() < built.moved.lost.size()) built = std::move(other), best = options;
       if (built.moved.lost.empty()) break;
+    }
+    if (!built.moved.lost.empty() && !built.moved.faces.empty()) {
+      best.staysNear = true;
+      if (BuiltSide near = Build(_store, iSide, best); near.moved.lost.empty()) return near;
     }
     return built;
   }

@@ -84,13 +84,15 @@ class Walk {
       if (const TopoDS_Shape board = FindBoard(BoardPlan::kAllOver); !board.IsNull()) _board = _tally.Counted(board);
       if (_board && ShareWithout(_board->census) < kBetter) return *_board;
     }
-    _moved = MoveSides(_store, std::move(open), _tally, mayBeBoard && _options.isFlat);
+    _moved = MoveSides(_store, open, _tally, mayBeBoard && _options.isFlat);
     const bool hasNoSteps = _options.isFlat && !_tally.IsFlat();  // then there are none to leave out
     if (_moved.isGivenUp || hasNoSteps) return _tally.Counted({});
     QORShapes sheets;
     for (const BuiltSide& side : _moved.built) sheets.push_back(side.moved.shell);
-    if (sheets.empty() && !_options.isApart && _options.least <= 0)  // no border of a side could be followed
-      return _tally.Counted(FindByPieces(_sides, Census(_pairing, {}), _known, _options.poll, _options.progress));
+    if (sheets.empty() && !_options.isApart && _options.least <= 0) {  // no border of a side could be followed
+      const TopoDS_Shape pieces = FindByPieces(_sides, Census(_pairing, {}), _known, _options.poll, _options.progress);
+      return _tally.Counted(pieces.IsNull() ? WithCornersNear(open) : pieces);
+    }
     Found best = _tally.Counted(cutting::Together(sheets));
     if (_options.isApart || sheets.empty() || best.census.covered < _options.least) return best;
     if (_options.isWholeOnly && _moved.HaveLost()) return best;
@@ -109,6 +111,20 @@ class Walk {
     for (const TopoDS_Shape& apart : starts) GrowIfApart(best, apart);
     if (best.census.pieces > 1) GrowIfApart(best, WithoutAir(_tally.Counted(starts[0]).census));
     return WithEachApart(WithPieces(best, near));
+  }
+
+  /// What tapers to a sharp edge at a cut, where its middle and both sides nearly touch. Null where that does not help.
+  TopoDS_Shape WithCornersNear(const std::vector<walls::Side>& iSides) {
+    QORShapes sheets;
+    for (const walls::Side& side : iSides)
+      for (const walls::Side& faces : {side, _sides.OtherOf(side)}) {
+        _options.poll();
+        const BuiltSide built = Build(_store, faces, {.staysNear = true});
+        if (built.moved.shell.IsNull()) continue;
+        sheets.push_back(built.moved.shell);
+        break;
+      }
+    return sheets.empty() ? TopoDS_Shape() : cutting::Together(sheets);
   }
 
   /// In a block faces of one side are rims of each other, too, where a pocket comes out of it: there walls would end at
@@ -165,7 +181,10 @@ class Walk {
       if (Accepts(_pairing, next, ioBest, kJoined)) next = _tally.Sound(std::move(next));
       if (!Accepts(_pairing, next, ioBest, kJoined) || JoinsNothing(next, ioBest)) continue;
       // A strip over a low step is leaner than sheets that go on through it.
-      if (isFar && _tally.WithoutSlits(ioNear).census.IsWhole()) break;
+      if (isFar)
+        if (const Found closed = _tally.WithoutSlits(ioNear);
+            closed.census.IsWhole() || closed.census.GetWorth() >= _tally.WithoutSlits(next).census.GetWorth())
+          break;
       ioBest = std::move(next);
       if (!isFar) ioNear = ioBest;
     }

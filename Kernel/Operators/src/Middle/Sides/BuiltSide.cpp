@@ -195,7 +195,8 @@ BuiltSide Build(MiddleStore& ioStore, const walls::Side& iSide, const SideOption
   walls::Side good, lost;
   for (const int face : side) (layout.MiddleOf(face) ? good : lost).push_back(face);
   BuiltSide built{good, layout, {}, hasRoundBends, iOptions.isLevelled};
-  if (!good.empty()) built.moved = Move(sides, built.layout, good, iOptions.isMended, iOptions.isShifted);
+  if (!good.empty())
+    built.moved = Move(sides, built.layout, good, iOptions.isMended, iOptions.isShifted, iOptions.staysNear);
   built.moved.lost.insert(built.moved.lost.end(), lost.begin(), lost.end());
   return built;
 }

@@ -28,6 +28,8 @@ struct SideOptions {
   bool isMended = false;
   /// A flat face by itself keeps its borders as they are: where even that does not help.
   bool isShifted = false;
+  /// Corners stay near to where they were: splines that nearly touch may cross anywhere.
+  bool staysNear = false;
   /// Faces between walls that come along, with their depth: steps stay where they are.
   std::map<int, double> between = {};
 };

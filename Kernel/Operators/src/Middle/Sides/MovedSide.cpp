@@ -38,6 +38,7 @@ namespace middles {
 namespace {
 
 constexpr double kReach = 8;     // half thicknesses: no corner goes farther, not even at a sharp angle
+constexpr double kFar = 2;       // the same: where edges cannot follow, corners that are farther may be wrong ones
 constexpr double kBeyond = 1.1;  // of the ways to all rims together: no farther is the corner of upright walls
 constexpr double kGap = 0.02;    // of half the thickness: by so much smooth edges of real files gape
 constexpr double kLeastGap = 1e-4;
@@ -51,9 +52,11 @@ bool IsFreeForm(const Foot& iMiddle) { return iMiddle->Adaptor().GetType() > Geo
 
 class Mover {
  public:
-  Mover(const walls::Sides& iSides, const Layout& iLayout, walls::Side iSide, bool iIsMending, bool iIsShifting)
+  Mover(const walls::Sides& iSides, const Layout& iLayout, walls::Side iSide, bool iIsMending, bool iIsShifting,
+        bool iStaysNear)
       : _isMending(iIsMending),
         _isShifting(iIsShifting),
+        _staysNear(iStaysNear),
         _layout(iLayout),
         _pairing(iLayout.GetPairing()),
         _skin(_pairing.skin),
@@ -277,12 +280,14 @@ class Mover {
     if (!count) return BRep_Tool::Pnt(TopoDS::Vertex(_vertices(iVertex + 1))).XYZ();
     const MeetingLimits limits = LimitsFor(depth < 1e-12 ? _depth : depth, sum / count, rims);
     // Middles that all join smoothly cross anywhere near. Where they are splines the corner keeps to one of them: else
-    // edges would bend aside on their last bit, and cross each other.
+    // edges would bend aside on their last bit, and cross each other. Where they end at a rim most cross well.
     const bool isSmooth =
-        rims.empty() && std::ranges::all_of(iEnds, [](const auto& end) { return end.first->isSmooth; });
+        (rims.empty() || (_staysNear && middles.size() > 1)) &&
+        std::ranges::all_of(iEnds, [](const auto& end) { return end.first->isSmooth || end.first->hasRim; });
     if (isSmooth && std::ranges::any_of(middles, [](const On& on) { return IsFreeForm(on.surface); })) {
       gp_XYZ place = sum / count;
       std::vector<On> on = middles;
+      on.insert(on.end(), rims.begin(), rims.end());
       MeetingLimits one = limits;
       one.isOne = true;
       if (Meet(place, on, one)) return place;
@@ -290,20 +295,24 @@ class Mover {
     return FindCorner(sum / count, middles, rims, limits);
   }
 
-  /// On all surfaces. Where that is nowhere, the rim gives way that does not reach here.
-  static gp_XYZ FindCorner(const gp_XYZ& iStart, const std::vector<On>& iMiddles, const std::vector<On>& iRims,
-                           const MeetingLimits& iLimits) {
+  /// On all surfaces. Where that is nowhere, the rim gives way that does not reach here; also where it is asked for,
+  /// and that leads to a nearer place.
+  gp_XYZ FindCorner(const gp_XYZ& iStart, const std::vector<On>& iMiddles, const std::vector<On>& iRims,
+                    const MeetingLimits& iLimits) const {
     const auto meet = [&](const std::vector<On>& rims, gp_XYZ& oPlace) {
       std::vector<On> all = iMiddles;
       all.insert(all.end(), rims.begin(), rims.end());
       return oPlace = iStart, Meet(oPlace, all, iLimits);
     };
     gp_XYZ place, best;
-    if (meet(iRims, place)) return place;
     double least = 1e300;
+    if (meet(iRims, place)) {
+      least = (place - iStart).Modulus(), best = place;
+      if (!_staysNear || least < kFar / kReach * iLimits.reach) return place;
+    }
     for (size_t i = 0; i < iRims.size(); i++) {
       std::vector<On> others = iRims;
-      others.erase(others.begin() + i);
+      others.erase(others.begin() + long(i));
       if (meet(others, place) && (place - iStart).Modulus() < least) least = (place - iStart).Modulus(), best = place;
     }
     if (least < 1e300) return best;
@@ -621,7 +630,7 @@ class Mover {
       if (used.Contains(_made[i])) _moved.vertices.Bind(_vertices(i + 1), _made[i]);
   }
 
-  const bool _isMending, _isShifting;
+  const bool _isMending, _isShifting, _staysNear;
   const Layout& _layout;
   const walls::Pairing& _pairing;
   const walls::Skin& _skin;
@@ -639,9 +648,9 @@ class Mover {
 
 }  // namespace
 
-MovedSide Move(const walls::Sides& iSides, const Layout& iLayout, walls::Side iSide, bool iIsMending,
-               bool iIsShifting) {
-  return Mover(iSides, iLayout, std::move(iSide), iIsMending, iIsShifting).Run();
+MovedSide Move(const walls::Sides& iSides, const Layout& iLayout, walls::Side iSide, bool iIsMending, bool iIsShifting,
+               bool iStaysNear) {
+  return Mover(iSides, iLayout, std::move(iSide), iIsMending, iIsShifting, iStaysNear).Run();
 }
 
 }  // namespace middles

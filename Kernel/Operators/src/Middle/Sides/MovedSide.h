@@ -23,8 +23,8 @@ struct MovedSide {
 /// Moves each face onto its middle. An edge between two goes where their middles meet, one at a border where the middle
 /// meets the rim; a vertex lies on all surfaces that meet there.
 /// Mending: a border that crosses itself is cut clean, instead of the face being lost. Shifting: a flat face by itself
-/// keeps its borders then.
+/// keeps its borders then. Staying near: corners are not sought where surfaces that nearly touch cross far away.
 MovedSide Move(const walls::Sides& iSides, const Layout& iLayout, walls::Side iSide, bool iIsMending = false,
-               bool iIsShifting = false);
+               bool iIsShifting = false, bool iStaysNear = false);
 
 }  // namespace middles
