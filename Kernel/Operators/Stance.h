@@ -7,6 +7,8 @@ QORExport double QORMeasureSize(QORBody* iPart);
 /// The unit in which a part was drawn, in mm: 25.4 where clearly more of its lengths are round numbers of inches,
 /// else 1. So the same part told 25.4 times as large has a unit that is as much larger.
 QORExport double QORFindUnit(QORBody* iPart);
+/// The size of a part in that unit, times the power of ten that brings it between these two: one for all units.
+QORExport double QORFindRoundSize(QORBody* iPart, double iLeast, double iMost);
 
 /// One solid, one answer: a copy of a part that has the same place, turn and size however the part lies, in whatever
 /// order its file lists its cells, in mm or in inches. A search for a result leads to the same on it.

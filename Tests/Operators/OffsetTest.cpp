@@ -1349,6 +1349,32 @@ TEST(Offset, PartialResultsKeepLayersThatStandApart) {
   EXPECT_NEAR(Measures::Volume(outcome.body), 2 * 1.5 * kStrips * kLength * std::sqrt(2), 1e-4);
 }
 
+// No way closes this part when it grows by so much. What a long search has found out last hangs on the order of faces.
+TEST(Offset, ReasonsFollowFromTheShapeAlone) {
+  std::vector<std::string> parts = Parts::List();
+  std::erase_if(parts, [](const std::string& path) { return path.find("134103") == std::string::npos; });
+  if (parts.empty()) GTEST_SKIP() << "the part is not here";
+  QORGeoFactory factory;
+  QORBody* const part = Parts::Read(&factory, parts[0]);
+  std::vector<std::vector<std::string>> reasons;
+  for (QORBody* told : {part, Parts::ReadAgain(&factory, part)}) {
+    QORThickPlus offset(QORTopData(), told, -0.44);
+    offset.SetLocalRegularization(1);
+    const std::unique_ptr<QORError> error(VUXTkCompatCtx::Run([&] { offset.Run(); }));
+    const auto* const refusal = dynamic_cast<const QORTopOpInError*>(error.get());
+    ASSERT_TRUE(refusal);
+    QORListPtrQORVUXDiagnosis messages;
+    refusal->GetDiagnosisList(messages);
+    reasons.emplace_back();
+    for (QORVUXDiagnosis* message : messages) {
+      reasons.back().emplace_back(message->GetMessageText().CastToCharPtr());
+      message->Release();
+    }
+  }
+  EXPECT_GT(reasons[0].size(), 1u);
+  EXPECT_EQ(reasons[0], reasons[1]);
+}
+
 // Every vertex, edge and face of a real part can be traced through its offset.
 TEST(Offset, JournalsOfRealPartsAreComplete) {
   if (Parts::List().empty()) GTEST_SKIP() << "no parts here";

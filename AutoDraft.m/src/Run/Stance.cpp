@@ -39,12 +39,9 @@ std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid) {
 /// numbers of round measures, and then walls are lost here and there; and a large part made small keeps fewer of its
 /// borders.
 static double FindRoundSize(QORBody* iPart) {
-  constexpr double kLeast = 3e-5 * (1 - 1e-6);  // of a model, without the last digits
+  constexpr double kLeast = 3e-5;  // of a model
   const double model = iPart->GetFactory()->GetModelSize();
-  double size = QORMeasureSize(iPart) / QORFindUnit(iPart);
-  while (size > 0 && size < kLeast * model) size *= 10;
-  while (size > kLargest * model) size /= 10;
-  return size;
+  return QORFindRoundSize(iPart, kLeast * model, kLargest * model);
 }
 
 std::unique_ptr<QORStance> StandUp(DraftSettings& ioSettings, const QORTopData& iData, Bodies& ioBodies) {

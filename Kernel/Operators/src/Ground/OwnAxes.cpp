@@ -213,4 +213,17 @@ gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, double iSize, const std::optional
   return way;
 }
 
+gp_Trsf FromLowest(const TopoDS_Shape& iPart, const gp_Trsf& iWay) {
+  const QORShapes vertices = CellsOf(iPart, TopAbs_VERTEX);
+  if (vertices.empty()) return iWay;
+  gp_XYZ low(1e300, 1e300, 1e300);
+  for (const TopoDS_Shape& vertex : vertices) {
+    const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(vertex)).Transformed(iWay);
+    for (int i = 1; i <= 3; i++) low.SetCoord(i, std::min(low.Coord(i), place.Coord(i)));
+  }
+  gp_Trsf way = iWay;
+  way.SetTranslationPart(gp_Vec(way.TranslationPart() - low));
+  return way;
+}
+
 }  // namespace cutting

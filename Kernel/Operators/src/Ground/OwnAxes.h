@@ -15,4 +15,7 @@ double SizeOf(const TopoDS_Shape& iPart);
 /// all of them. Where several turns do so, the part is symmetric, and looks the same in all of them.
 gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, double iSize, const std::optional<gp_Dir>& iUp = {});
 
+/// The same way, on to where the lowest corner of the part lies in the origin, so that round measures stay round.
+gp_Trsf FromLowest(const TopoDS_Shape& iPart, const gp_Trsf& iWay);
+
 }  // namespace cutting

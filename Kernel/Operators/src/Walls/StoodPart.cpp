@@ -11,17 +11,10 @@ namespace walls {
 
 namespace {
 
-/// With its lowest corner in the origin, so that round measures stay round.
 cutting::StoodUp Stood(const TopoDS_Shape& iSolid) {
   constexpr double kSize = 350;  // found by trial: steps that hang on rounding lose a part or two in other sizes
-  gp_Trsf way = cutting::FindOwnAxes(iSolid, kSize);
-  gp_XYZ low(1e300, 1e300, 1e300);
-  for (const TopoDS_Shape& vertex : cutting::CellsOf(iSolid, TopAbs_VERTEX)) {
-    const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(vertex)).Transformed(way);
-    for (int i = 1; i <= 3; i++) low.SetCoord(i, std::min(low.Coord(i), place.Coord(i)));
-  }
-  way.SetTranslationPart(gp_Vec(way.TranslationPart() - low));
-  return cutting::StandUp(iSolid, way, cutting::FaceOrder::AlongY);
+  return cutting::StandUp(iSolid, cutting::FromLowest(iSolid, cutting::FindOwnAxes(iSolid, kSize)),
+                          cutting::FaceOrder::AlongY);
 }
 
 }  // namespace

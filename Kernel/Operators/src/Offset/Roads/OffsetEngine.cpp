@@ -753,7 +753,7 @@ QORShapeOutcome WithAllFaces(const QORShapeOutcome& iOutcome, const TopoDS_Shape
   TopTools_MapOfShape told;
   for (const QORShapeItem& item : iOutcome.history.items)
     for (const TopoDS_Shape& cell : item.first) told.Add(cell);
-  QORShapeFault fault{{}, "The face vanishes at this distance"};
+  QORShapeFault fault{{}, kVanishes};
   for (const TopoDS_Shape& face : cutting::CellsOf(iShape, TopAbs_FACE))
     if (!told.Contains(face)) fault.cells.push_back(face);
   if (fault.cells.empty()) return iOutcome;

@@ -37,6 +37,9 @@
 //   Read, Settle, Cells, Trim, Result, Roads
 //   Variable  skins whose distance differs from place to place
 //
+// What is told where no road leads to a result, and what can be done of the rest, is found on a copy that stands the
+// same however the shape lies (Roads/OffsetUpright.h).
+//
 // What the terms mean stands in TERMS.md, under Offsets. Why a part was refused: the ledger of CONTRIBUTING.md tells
 // each way that was tried, and what was wrong with it.
 #include <Message_ProgressRange.hxx>
@@ -72,10 +75,9 @@ struct Terms {
 /// of those before.
 struct Call : Terms {
   // Left for all that fails in a call, of all parts and in all tries: with what it takes to name the faces at fault, a
-  // refusal comes within ten seconds, also where a part takes a quarter longer than is counted. It is counted, not
-  // timed, in seconds of a usual core, of the longest of those that run side by side. So a busy machine changes no
-  // result.
-  double work = 7.5;
+  // refusal comes within eight seconds. It is counted, not timed, in seconds of a usual core, of the longest of those
+  // that run side by side. So a busy machine changes no result.
+  double work = 6.5;
   // The same for faces that move without being cut, one at a time. Most shapes come through so; once one has failed,
   // less is left.
   double moves = 7.5;
@@ -94,6 +96,8 @@ QORShapeOutcome Offset(const TopoDS_Shape& iShape, const DistanceOf& iDistance, 
 /// The solids between two offsets of a skin, in either order. Face => face at the first distance (23, info 1) and at
 /// the second (21, info 2), border edge => side (21).
 QORShapeOutcome Thicken(const TopoDS_Shape& iSkin, const DistanceOf& iFirst, const DistanceOf& iSecond, Call& ioCall);
+
+constexpr char kVanishes[] = "The face vanishes at this distance";
 
 /// The outcome, or a failure that names the faces that vanished, if there are any.
 QORShapeOutcome WithAllFaces(const QORShapeOutcome& iOutcome, const TopoDS_Shape& iShape);
