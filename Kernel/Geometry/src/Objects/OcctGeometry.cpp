@@ -111,6 +111,9 @@ double MeanSpeed(const Handle(Geom_Curve) & iCurve, const Range& iRange, bool iI
     // On the axis of a surface of revolution it is a point.
     return circle->Radius() > QORNoLength ? circle->Radius() : 1;
   if (!(iRange.Length() > 0)) return 1;
+  // Nobody has told which part of an open arc is used: a hyperbola has no numbers far away.
+  if (iRange.Length() >= 2 * kFarAway && iCurve->IsKind(STANDARD_TYPE(Geom_Conic)) && !iCurve->IsPeriodic())
+    return iCurve->DN(0, 1).Magnitude();
   const GeomAdaptor_Curve curve(iCurve, iRange.low, iRange.high);
   const double length =
       iIsOnSurface ? GCPnts_AbscissaPoint::Length(curve) : GCPnts_AbscissaPoint::Length(curve, QORSamePlace);
