@@ -84,6 +84,52 @@ TEST(FilletCorners, OfPyramidsAreThoseOfOneBall) {
   }
 }
 
+// The same for a wedge whose sharpest edge, of 32 degrees, has been rounded before: the other fillets end on that one,
+// far beyond its border. A tip of less than a few cubes stays there. The size of the part makes no difference.
+TEST(FilletCorners, OfWedgesLieFarBeyondTheirRoundedEdge) {
+  const double pi = std::acos(-1.);
+  for (const double size : {1., 25.}) {
+    SCOPED_TRACE(size);
+    const double r = size, length = 40 * size;
+    const std::vector<QORMathPoint> points{
+        {0, 0, 0}, {length, 0, 0}, {length, 0.508 * length, 0}, {length, 0, 1.332 * length}};
+    const std::array<std::array<int, 3>, 4> faces{{{1, 2, 3}, {0, 2, 1}, {0, 1, 3}, {0, 3, 2}}};
+    const auto normalOf = [&](const std::array<int, 3>& face) {
+      return (points[face[1]] - points[face[0]]) ^ (points[face[2]] - points[face[0]]);
+    };
+    double area = 0, bends = 0;
+    for (const auto& face : faces) area += normalOf(face).Norm() / 2;
+    const double volume = 0.508 * 1.332 * length * length * length / 6;
+    const std::array<std::array<int, 4>, 6> edges{
+        {{0, 3, 2, 3}, {0, 1, 1, 2}, {0, 2, 1, 3}, {1, 2, 0, 1}, {2, 3, 0, 3}, {1, 3, 0, 2}}};  // ends, faces
+    for (const auto& [from, to, one, other] : edges) {
+      const QORMathVector first = normalOf(faces[one]), second = normalOf(faces[other]);
+      bends += (points[to] - points[from]).Norm() * std::acos(first * second / first.Norm() / second.Norm()) / 2;
+    }
+    OneRun run;
+    QORBody* body = Shapes::Polyhedron(&run.factory, points, {{{1, 2, 3}}, {{0, 2, 1}}, {{0, 1, 3}}, {{0, 3, 2}}});
+    QORDynFilletRadius radius(r);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    for (const bool isFirst : {true, false}) {
+      QORListPtrQOREdge open;
+      for (size_t i = isFirst ? 0 : 1; i < (isFirst ? 1 : edges.size()); i++)
+        open.Append(Shapes::EdgeAt(body, points[edges[i][0]] + (points[edges[i][1]] - points[edges[i][0]]) * 0.5));
+      QORDynEdgeFilletRibbon ribbon(open, radii, 0, {});
+      auto* const fillet = QORCreateDynAdvancedFillet(&run.factory, run.data, body);
+      fillet->Append(&ribbon);
+      body = run.Result(fillet);
+      ASSERT_TRUE(body);
+      EXPECT_TRUE(Measures::IsValid(body));
+    }
+    const double scale = 1 - r / (3 * volume / area);
+    const double left =
+        scale * scale * scale * volume + scale * scale * area * r + scale * bends * r * r + 4. / 3 * pi * r * r * r;
+    EXPECT_GT(Measures::Volume(body), left);
+    EXPECT_LT(Measures::Volume(body), left + 3 * r * r * r);
+  }
+}
+
 // A hexagonal bar with chamfers at both its ends, narrower than the ball is large. At each corner four edges meet: the
 // ball comes round it once the long edge and that between the chamfers are round. One ball rolls inside all of it, so
 // Steiner's formula tells the volume, as above, from the smaller bar in which the centre of the ball stays.

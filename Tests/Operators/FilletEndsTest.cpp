@@ -10,6 +10,7 @@
 #include "Support/Combined.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
+#include "Support/PlateWithRoundCorner.h"
 #include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
 
@@ -283,6 +284,25 @@ TEST(FilletEnds, RunsOverFacesThatAreTooLowInPlaces) {
     QORListPtrQOREdge edges;
     edges.Append(Shapes::EdgeAt(body, {0, 5, 1.5}));
     ExpectRound(body, edges, Measures::Volume(body) - 10 * spandrel + one.stays);
+  }
+}
+
+// The straight side of a plate is rounded, the round corner behind it stays sharp: there the fillet runs on straight,
+// until the wall has bent away from below it. A first piece of that wall, however short, is no end for it.
+TEST(FilletEnds, MayLieFarBeyondAShortPieceOfAnArc) {
+  double beyond = 0;  // what it takes from the corner
+  constexpr int kParts = 2000;
+  for (int i = 0; i < kParts; i++) {
+    const double x = std::sqrt(5) * (i + 0.5) / kParts, left = 1 - (3 - std::sqrt(9 - x * x));
+    beyond += std::sqrt(5) / kParts * (left - (left * std::sqrt(1 - left * left) + std::asin(left)) / 2);
+  }
+  for (const double angle : {0.8, 0.1, 0.01, 0.002}) {
+    SCOPED_TRACE(angle);
+    QORGeoFactory factory;
+    QORBody* const plate = Shapes::PlateWithRoundCorner(&factory, angle);
+    QORListPtrQOREdge edges;
+    edges.Append(Shapes::EdgeAt(plate, {5, 0, 5}));
+    ExpectRound(plate, edges, Measures::Volume(plate) - 10 * spandrel - beyond, 1e-4);
   }
 }
 

@@ -75,6 +75,7 @@ class StripBuilder : Way {
   void CheckReach(const Cut& cut, bool atEnd) const;
   bool FindInside(Cut& cut, int side, bool atEnd) const;
   bool LeavesBeside(const Cut& cut, bool atEnd) const;
+  bool WalkOut(Cut& cut, int side, bool atEnd) const;
   double CutRail(Cut& cut, int side, bool atEnd) const;
   double CutSide(Ring& ring, int side, bool atEnd) const;
   double CutAcross(Cut& cut, bool atEnd) const;

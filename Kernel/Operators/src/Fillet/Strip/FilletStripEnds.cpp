@@ -383,6 +383,51 @@ bool StripBuilder::LeavesBeside(const Cut& cut, bool atEnd) const {
   return cut.vertex.IsSame(vertex) && AwayFrom(vertex, own).Angle(AwayFrom(vertex, cut.edge)) < kBeside;
 }
 
+static bool IsWithin(const Cut& cut) {
+  constexpr double kPlay = 1e-6;
+  return ShareOf(cut) > -kPlay && ShareOf(cut) < 1 + kPlay;
+}
+
+// From a vertex under the strip along an edge, and on beyond its far end, to where it passes the border of the strip.
+// Short pieces that other strips have left of an edge, and edges that leave the vertex in line with the strip, lead a
+// search from their ends astray.
+bool StripBuilder::WalkOut(Cut& cut, int side, bool atEnd) const {
+  constexpr double kStep = 0.1, kFarthest = 4;  // radii
+  const LongEdge edge = _around.Long(cut.edge);
+  const bool starts = StartOf(cut.edge).IsSame(cut.vertex);
+  const double from = starts ? edge.GetFirst() : edge.GetLast();
+  const double pace = (edge.GetLast() - edge.GetFirst()) / LengthOf(cut.edge) * (starts ? 1 : -1);
+  double place = atEnd ? _guide.GetLength() : 0;
+  const auto depthAt = [&](double way) {  // under the strip
+    const gp_Pnt point = edge.At(from + way * pace);
+    for (int i = 0;; i++) {
+      gp_Pnt on;
+      gp_Dir along;
+      _guide.At(place, on, along);
+      const Section section = EndPatch(atEnd).At(place);
+      const double ahead = gp_Vec(section.centre, point).Dot(along);
+      if (std::abs(ahead) < 1e-4 * _radius || i == 10) {
+        const gp_Pnt& border = section.touch[size_t(side)].point;
+        return gp_Vec(border, point).Dot(gp_Vec(border, on));
+      }
+      place += ahead;
+    }
+  };
+  double before = depthAt(0), placeBefore = place;
+  if (!(before > 0)) return false;
+  for (double way = kStep * _radius; way < kFarthest * _radius; way += kStep * _radius) {
+    const double depth = depthAt(way);
+    if (depth <= 0) {
+      const double share = before / (before - depth);
+      cut.at = from + (way - (1 - share) * kStep * _radius) * pace;
+      cut.place = std::lerp(placeBefore, place, share);
+      return true;
+    }
+    before = depth, placeBefore = place;
+  }
+  return false;
+}
+
 // Where the border of the strip meets the next edge of the face it runs on.
 double StripBuilder::CutRail(Cut& cut, int side, bool atEnd) const {
   const Patch& patch = EndPatch(atEnd);
@@ -393,9 +438,10 @@ double StripBuilder::CutRail(Cut& cut, int side, bool atEnd) const {
   const double length = (edge.GetLast() - edge.GetFirst()) * (starts ? 1 : -1);
   const auto gap = [&](double s, double t) { return patch.At(s).touch[side].uv - edge.PlaceOn(face, t).XY(); };
   cut.across = side;
-  const auto meets = [&](bool fromInside) {
+  enum Start { AtEdge, Inside, Outwards };
+  const auto meets = [&](Start start) {
     try {
-      return (!fromInside || FindInside(cut, side, atEnd)) &&
+      return (start != Inside || FindInside(cut, side, atEnd)) && (start != Outwards || WalkOut(cut, side, atEnd)) &&
              SolveTwo(gap, cut.place, cut.at, 1e-4 * _radius, 1e-5 * length);
     } catch (const Refusal&) {
     } catch (const Standard_Failure& failure) {
@@ -406,7 +452,7 @@ double StripBuilder::CutRail(Cut& cut, int side, bool atEnd) const {
   // A face may begin in the vertex between the chain and another edge, side by side, as a step that fades out. The ball
   // lies against it only from where it is wide enough. Of that edge most must be left: it may be rounded, too.
   constexpr double kMost = 0.25;  // at each of its ends
-  if (_reachesOver && LeavesBeside(cut, atEnd) && meets(true) && ShareOf(cut) > 0 && ShareOf(cut) < kMost) {
+  if (_reachesOver && LeavesBeside(cut, atEnd) && meets(Inside) && ShareOf(cut) > 0 && ShareOf(cut) < kMost) {
     CheckReach(cut, atEnd);
     for (const int beside : _skin.FacesOf(cut.edge)) _around.Grow(beside);
     return ShareOf(cut);
@@ -417,16 +463,27 @@ double StripBuilder::CutRail(Cut& cut, int side, bool atEnd) const {
   const gp_Vec back = AwayFrom(Joint(atEnd ? _chain.edges.size() : 0), own);
   cut.hasLeft = _lift > 0 && !_reachesOver && BRepAdaptor_Curve(own).GetType() != GeomAbs_Line &&
                 LengthOf(own) < M_PI * _radius && back.Angle(AwayFrom(cut.vertex, cut.edge)) < kBeside;
-  // An arc that leaves the vertex along the strip meets it farther on.
+  // An arc that leaves the vertex along the strip meets it farther on. What is found beyond the ends of an edge may be
+  // another place, on the other side of a circle, or a turn too far: the way out of the strip tells.
+  std::optional<Cut> beyond;
   for (const double share : {0., 0.5, 1.}) {
     cut.at = (starts ? edge.GetFirst() : edge.GetLast()) + share * length;
     cut.place = atEnd ? _guide.GetLength() : 0;
-    if (!meets(false)) continue;
+    if (!meets(AtEdge)) continue;
+    if (!IsWithin(cut)) {
+      beyond = cut;
+      break;
+    }
     CheckReach(cut, atEnd);
     return ShareOf(cut);
   }
   // The ball has left the ground before, and from the end nothing leads back to that place.
-  if (cut.hasLeft && meets(true) && ShareOf(cut) > 0) {
+  if (!beyond && cut.hasLeft && meets(Inside) && ShareOf(cut) > 0) {
+    CheckReach(cut, atEnd);
+    return ShareOf(cut);
+  }
+  if (const bool isOut = (beyond || !_reachesOver) && meets(Outwards); isOut || beyond) {
+    if (!isOut) cut = *beyond;
     CheckReach(cut, atEnd);
     return ShareOf(cut);
   }
@@ -786,6 +843,9 @@ TopoDS_Edge StripBuilder::EndEdge(const Ring& ring, size_t rank, bool atEnd, con
     Meeting now = known->share < share ? *known : Meeting{0, from.place, first};
     now = {share, between(now.place, to.place, part), now.uv * (1 - part) + last * part};
     if (MeetAlong(patch, surface, across, now.place, now.uv)) return *known = now;
+    // Where the strip begins to leave a face that it has only touched, no search gets near enough to that place.
+    if (share == 0) return Meeting{0, from.place, first};
+    if (share == 1) return Meeting{1, to.place, last};
     throw Refusal("the strip cannot be cut off by this face", {Face(number)});
   };
   // A strip that has left the chain's face before its end only touches the face that cuts it off there. It crosses that
