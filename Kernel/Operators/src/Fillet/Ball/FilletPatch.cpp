@@ -20,6 +20,7 @@
 #include "Fillet/Ball/FilletSurface.h"
 #include "Ground/GeometryBytes.h"
 #include "Ground/GridSurface.h"
+#include "Maths/Exactness.h"
 
 namespace fillets {
 namespace {
@@ -154,9 +155,10 @@ Patch::Patch(const Guide& iGuide, std::shared_ptr<const Roller> iBall, const Sec
     std::vector<double> flaws = off;
     if (std::ranges::any_of(_tips, &Tip::leans))
       for (size_t i = 0; i < off.size(); i++) flaws[i] = std::max(off[i], TiltAt(arcs, i, middles[i]) * kFit / kTilt);
-    const std::vector<bool> halved = stations.Refine(flaws, kFit);
+    const double most = _tips.empty() ? kRough : kTip;
+    const std::vector<bool> halved = stations.Refine(flaws, kFit, most);
     if (halved.empty()) {
-      if (!(std::ranges::max(off) <= (_tips.empty() ? kRough : kTip))) throw Failure("the strip is too uneven here");
+      if (!(std::ranges::max(off) <= most)) throw Failure("the strip is too uneven here");
       _work = SurfaceOf(arcs);
       break;
     }
@@ -352,6 +354,30 @@ gp_Pnt2d Patch::PlaceOf(const gp_Pnt& iPoint) const {
   return {near(u, _middle.X()), near(v, _middle.Y())};
 }
 
+namespace {
+
+// How near the border of a cap, arcs between its touches, comes to the poles, and whether it runs over the seam: then
+// it is as bad as in a pole.
+double NearnessToPoles(const gp_Sphere& ball, const std::array<gp_Pnt, 3>& touches) {
+  constexpr int kPlaces = 16;
+  double most = 0;
+  for (size_t i = 0; i < 3; i++) {
+    const gp_Vec from(ball.Location(), touches[i]), to(ball.Location(), touches[(i + 1) % 3]);
+    double before = 0;
+    for (int k = 0; k <= kPlaces; k++) {
+      const gp_Vec way = from * (1 - double(k) / kPlaces) + to * (double(k) / kPlaces);
+      double u, v;
+      ElSLib::Parameters(ball, ball.Location().Translated(way), u, v);
+      most = std::max(most, std::abs(v));
+      if (k > 0 && std::abs(u - before) > M_PI) return M_PI / 2;
+      before = u;
+    }
+  }
+  return most;
+}
+
+}  // namespace
+
 // The poles and the seam lie far from the part that shows.
 Cap::Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouches,
          const std::function<double(const gp_Dir&)>& iReach, const std::vector<gp_Pnt>& iBorder)
@@ -366,6 +392,24 @@ Cap::Cap(const gp_Pnt& iCentre, double iLift, const std::array<gp_Pnt, 3>& iTouc
   for (const gp_Pnt& point : iBorder) middle += gp_Vec(iCentre, point) / double(iBorder.size());
   const gp_Vec along(iTouches[0], iTouches[1]);
   _ball = gp_Sphere(gp_Ax3(iCentre, middle ^ along, middle.Reversed()), std::abs(iLift));
+  // Of a cap that is nearly half the ball, one pole may lie within. Most room for both is beside the corner in which
+  // the planes of its arcs cross most sharply.
+  constexpr double kFarEnough = 1.3;  // rad
+  if (double nearest = NearnessToPoles(_ball, iTouches); nearest > kFarEnough) {
+    std::array<gp_Vec, 3> ways, inwards;
+    for (size_t i = 0; i < 3; i++) ways[i] = gp_Vec(iCentre, iTouches[i]).Normalized();
+    const double sense = ways[0].DotCross(ways[1], ways[2]) < 0 ? -1 : 1;
+    for (size_t i = 0; i < 3; i++) inwards[i] = (ways[i] ^ ways[(i + 1) % 3]) * sense;
+    if (std::ranges::all_of(inwards, [](const gp_Vec& way) { return way.Magnitude() > QORNoDirection; }))
+      for (gp_Vec& way : inwards) way.Normalize();
+    const gp_Vec within = inwards[0] + inwards[1] + inwards[2];
+    for (size_t i = 0; i < 3; i++) {
+      const gp_Vec axis = inwards[(i + 1) % 3] - inwards[i];
+      if ((axis ^ within).Magnitude() < QORNoDirection) continue;
+      const gp_Sphere ball(gp_Ax3(iCentre, axis, within.Reversed()), std::abs(iLift));
+      if (const double near = NearnessToPoles(ball, iTouches); near < nearest) nearest = near, _ball = ball;
+    }
+  }
   _surface = new Geom_SphericalSurface(_ball);
   if (iReach) Fit(iTouches, iReach, iBorder);
 }

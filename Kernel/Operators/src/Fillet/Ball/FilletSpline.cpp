@@ -12,7 +12,7 @@ constexpr size_t kMostSpans = 256;
 // Beyond so many halvings, spans get shorter only as long as that helps, as it does beside a kink, and not at the ends:
 // before a tip the faces are nearly tangent, the ball has play, and a closer look only finds more of that. A way that
 // begins beside a pole gets much closer by each halving.
-constexpr int kSureHalvings = 5, kMostHalvings = 7;
+constexpr int kSureHalvings = 5, kMostHalvings = 7, kLastHalvings = 12;
 constexpr double kHelps = 0.7, kHelpsMuch = 0.25;
 
 // How the slope at the first of four knots follows from the values at all of them, for the cubic through these.
@@ -93,7 +93,7 @@ Stations::Stations(double iFrom, double iTo, bool iMayPassPoles) : _mayPassPoles
   _places.push_back(iTo);
 }
 
-std::vector<bool> Stations::Refine(const std::vector<double>& iOff, double iFit) {
+std::vector<bool> Stations::Refine(const std::vector<double>& iOff, double iFit, double iMost) {
   constexpr double kSoon = 0.5;  // what nearly fails would do so once its neighbours have changed
   const size_t count = CountSpans();
   if (count >= kMostSpans) return {};
@@ -104,7 +104,7 @@ std::vector<bool> Stations::Refine(const std::vector<double>& iOff, double iFit)
     const int more = _mayPassPoles && iOff[i] < kHelpsMuch * span.offBefore ? kMostHalvings
                      : iOff[i] < kHelps * span.offBefore                    ? int(std::min(i, count - 1 - i))
                                                                             : 0;
-    if (span.halvings >= std::min(kSureHalvings + more, kMostHalvings)) continue;
+    if (span.halvings >= (iOff[i] > iMost ? kLastHalvings : std::min(kSureHalvings + more, kMostHalvings))) continue;
     halved[i] = !(iOff[i] <= kSoon * iFit);
     isOff |= !(iOff[i] <= iFit);
   }

@@ -41,8 +41,9 @@ class Stations {
   double MiddleOf(size_t iSpan) const { return (_places[iSpan] + _places[iSpan + 1]) / 2; }
 
   /// Halves the spans in which a spline is farther off than it should be. Answers which they were: none where it fits,
-  /// or where no more places would help.
-  std::vector<bool> Refine(const std::vector<double>& iOff, double iFit);
+  /// or where no more places would help. With more than the most that will do, all would be lost: there it goes on
+  /// longer, as a kink on a large part needs.
+  std::vector<bool> Refine(const std::vector<double>& iOff, double iFit, double iMost);
 
  private:
   bool _mayPassPoles;

@@ -19,8 +19,10 @@
 namespace fillets {
 namespace {
 
-constexpr size_t kMostWays = 2;  // an edge lies between two faces
-constexpr double kMargin = 1.5;  // between the places that are looked at it may be farther off
+constexpr size_t kMostWays = 2;               // an edge lies between two faces
+constexpr double kMargin = 1.5;               // between the places that are looked at it may be farther off
+constexpr double kClear = 0.01;               // rad: surfaces that turn by more have a clear common line
+constexpr double kTurn = QORSmoothAngle / 2;  // by which an edge may leave a corner in another way than it should
 constexpr const char* kLeaves = "an edge leaves its surface";
 
 // A place of the way: in space, then on each surface.
@@ -45,6 +47,22 @@ double FitOf(const std::vector<Row>& rows) {
   return std::clamp(kOfLength * length, QORSamePlace, skins::kFit);
 }
 
+// By how much a curve leaves its end in another direction than its surfaces have in common there. Where they are
+// tangent, they do not tell any.
+double TurnOf(const Row& end, const gp_Vec& way, const std::vector<SurfaceReader>& surfaces) {
+  if (surfaces.size() != 2) return 0;
+  std::array<gp_Vec, 2> normals;
+  for (size_t i : {0, 1}) {
+    const SurfaceReader::Slopes at = surfaces[i].SlopesAt({end[ColumnOf(i)], end[ColumnOf(i) + 1]});
+    normals[i] = at.u ^ at.v;
+    if (!(normals[i].Magnitude() > QORNoDirection)) return 0;
+    normals[i].Normalize();
+  }
+  const gp_Vec common = normals[0] ^ normals[1];
+  if (common.Magnitude() < kClear || way.Magnitude() < QORNoDirection) return 0;
+  return (common.Normalized() ^ way.Normalized()).Magnitude();
+}
+
 // The vertex reaches to the end of the edge, which may lie a little beside it.
 void Reach(const TopoDS_Vertex& vertex, const Row& end) {
   const double gap = BRep_Tool::Pnt(vertex).Distance({end[0], end[1], end[2]});
@@ -67,6 +85,14 @@ class Curves {
     const gp_Pnt point =
         _exact ? _exact->Value(std::lerp(_knots[span], _knots[span + 1], share)) : gp_Pnt(row[0], row[1], row[2]);
     return OffOf(row, point, surfaces);
+  }
+
+  gp_Vec WayAt(bool atEnd) const {
+    if (_exact) return atEnd ? _exact->DN(_knots.back(), 1) : _exact->DN(_knots.front(), 1);
+    const size_t end = atEnd ? _spline.CountPoles() - 1 : 0, next = atEnd ? end - 1 : 1;
+    gp_XYZ way;
+    for (size_t k : {0, 1, 2}) way.SetCoord(int(k) + 1, _spline.GetPole(next, k) - _spline.GetPole(end, k));
+    return atEnd ? gp_Vec(way.Reversed()) : gp_Vec(way);
   }
 
   Handle(Geom_Curve) InSpace() const {
@@ -150,7 +176,13 @@ TopoDS_Edge FitBorder(const std::vector<skins::OnSurface>& iWays, double iFrom, 
     for (const auto& shares : {std::vector{0.375}, {0.125, 0.625, 0.875}}) {
       for (size_t i = 0; i < off.size(); i++)
         for (const double share : shares) off[i] = std::max(off[i], curves.OffAt(i, share, surfaces));
-      if (!isPoint) halved = stations.Refine(off, fit);
+      // A corner counts as smooth by the ways in which edges leave it.
+      std::vector<double> wrong = off;
+      for (const bool atEnd : {false, true}) {
+        double& end = atEnd ? wrong.back() : wrong.front();
+        end = std::max(end, fit / kTurn * TurnOf(atEnd ? rows.back() : rows.front(), curves.WayAt(atEnd), surfaces));
+      }
+      if (!isPoint) halved = stations.Refine(wrong, fit, skins::kResolution);
       if (!halved.empty()) break;
     }
     if (!halved.empty()) {
