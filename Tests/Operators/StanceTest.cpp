@@ -1,12 +1,18 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <array>
+#include <cmath>
 #include <utility>
+#include <vector>
 
 #include "Operators/Stance.h"
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
+#include "Support/Parts.h"
 #include "Support/RoundedBox.h"
 #include "Support/Shapes.h"
+#include "Topology/Queries.h"
 
 // Upright edges rounded with 3 and those below with 2: where they meet lie pieces of rings whose tube is wider than
 // they are, 2 round 1. No copy could be made of such a part, and its draft failed.
@@ -26,4 +32,29 @@ TEST(Stance, FindsTheUnitOfADrawing) {
     OneRun run;
     EXPECT_EQ(QORFindUnit(Shapes::Box(&run.factory, 12.5 * scale, 7.25 * scale, 3 * scale)), unit) << scale;
   }
+}
+
+// Files tell a line or an arc as a spline here and there, and arcs on any turn of their circle.
+TEST(Stance, IsTheSameWhateverFileThePartComesFrom) {
+  OneRun run;
+  const auto tell = [&](QORBody* part) {
+    QORStance stance(&run.factory, run.data, part, QORMathDirection(0, 0, 1), 100);
+    stance.Run();
+    QORListPtrQORCell cells;
+    stance.GetResult()->GetCells(1, cells);
+    std::vector<std::array<double, 4>> edges;
+    for (QORCell* cell : cells) {
+      auto* const edge = static_cast<QOREdge*>(cell);
+      QORCrvLimits limits;
+      edge->GetLimits(limits);
+      edges.push_back({edge->GetLength(), limits.GetLow().GetParam(), limits.GetHigh().GetParam(),
+                       double(edge->GetUsableGeometry()->GetType())});
+      for (double& number : edges.back()) number = std::round(number * 1e6 + .123);
+    }
+    std::ranges::sort(edges);
+    return edges;
+  };
+  for (QORBody* part : {Shapes::BallSlice(&run.factory, 10, -3, 5), Shapes::GroovedDisc(&run.factory),
+                        Shapes::RoundedBox(&run.factory, 3, 2, 0)})
+    EXPECT_EQ(tell(part), tell(Parts::ReadAgain(&run.factory, part)));
 }

@@ -176,13 +176,18 @@ Axes FindAxes(const std::vector<Place>& iPlaces, const std::vector<Direction>& i
   return best;
 }
 
+gp_XYZ FindCentre(const QORShapes& iVertices) {
+  gp_XYZ centre;
+  for (const TopoDS_Shape& vertex : iVertices)
+    centre += BRep_Tool::Pnt(TopoDS::Vertex(vertex)).XYZ() / double(iVertices.size());
+  return centre;
+}
+
 }  // namespace
 
 double SizeOf(const TopoDS_Shape& iPart) {
-  gp_XYZ middle;
   const QORShapes vertices = CellsOf(iPart, TopAbs_VERTEX);
-  for (const TopoDS_Shape& vertex : vertices)
-    middle += BRep_Tool::Pnt(TopoDS::Vertex(vertex)).XYZ() / double(vertices.size());
+  const gp_XYZ middle = FindCentre(vertices);
   double farthest = 0;
   for (const TopoDS_Shape& vertex : vertices)
     farthest = std::max(farthest, BRep_Tool::Pnt(TopoDS::Vertex(vertex)).Distance(middle));
@@ -198,6 +203,7 @@ gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, double iSize, const std::optional
   const double size = SizeOf(iPart);
   if (!(total > 0 && size > 0)) return {};
   middle /= total;
+  const gp_XYZ centre = FindCentre(CellsOf(iPart, TopAbs_VERTEX));
   for (Place& one : places) one.point = (one.point - middle) / size, one.weight /= total;
   const Axes axes = FindAxes(places, FindDirections(iPart, edges), iUp ? iUp->XYZ() : gp_XYZ());
   const double scale = iSize / size;
@@ -206,7 +212,10 @@ gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, double iSize, const std::optional
   for (int row = 0; row < 3; row++) {
     for (int column = 0; column < 3; column++)
       values[size_t(4 * row + column)] = axes[size_t(row)].Coord(column + 1) * scale;
-    values[size_t(4 * row + 3)] = -(axes[size_t(row)] * middle) * scale;
+    // Lengths of edges are known to some digits only, and so is the middle. Without the others it is the same for all.
+    constexpr double kStep = 1e-6;
+    const double off = std::round(axes[size_t(row)] * (middle - centre) / size / kStep) * kStep;
+    values[size_t(4 * row + 3)] = -(axes[size_t(row)] * centre) * scale - off * iSize;
   }
   way.SetValues(values[0], values[1], values[2], values[3], values[4], values[5], values[6], values[7], values[8],
                 values[9], values[10], values[11]);

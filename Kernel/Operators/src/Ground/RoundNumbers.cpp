@@ -76,7 +76,17 @@ Handle(Geom2d_Curve) WholeOf(Handle(Geom2d_Curve) ioCurve) {
 template <class Spline>
 void RoundSpline(const Spline& ioSpline) {
   for (int i = 1; i <= ioSpline->NbPoles(); i++) ioSpline->SetPole(i, Rounded(ioSpline->Pole(i)));
+  for (int i = 1; ioSpline->IsRational() && i <= ioSpline->NbPoles(); i++)
+    ioSpline->SetWeight(i, Rounded(ioSpline->Weight(i)));
   for (int i = 1; i <= ioSpline->NbKnots(); i++) ioSpline->SetKnot(i, Rounded(ioSpline->Knot(i)));
+}
+
+/// Where two of them are not made one.
+void RoundKnots(TColStd_Array1OfReal& ioKnots) {
+  constexpr double kLeast = 1e-6;
+  for (int i = ioKnots.Lower(); i < ioKnots.Upper(); i++)
+    if (ioKnots(i + 1) - ioKnots(i) < kLeast) return;
+  for (double& knot : ioKnots) knot = Rounded(knot);
 }
 
 void Round(const Handle(Geom_Curve) & ioCurve);
@@ -87,13 +97,23 @@ void Round(const Handle(Geom_Surface) & ioSurface) {
   if (const auto swept = As<Geom_SweptSurface>(ioSurface)) Round(WholeOf(swept->BasisCurve()));
   if (const auto simple = As<Geom_ElementarySurface>(ioSurface)) simple->SetPosition(Rounded(simple->Position()));
   if (const auto cylinder = As<Geom_CylindricalSurface>(ioSurface)) cylinder->SetRadius(Rounded(cylinder->Radius()));
-  if (const auto cone = As<Geom_ConicalSurface>(ioSurface)) cone->SetRadius(Rounded(cone->RefRadius()));
+  if (const auto cone = As<Geom_ConicalSurface>(ioSurface)) {
+    cone->SetRadius(Rounded(cone->RefRadius()));
+    cone->SetSemiAngle(Rounded(cone->SemiAngle()));
+  }
   if (const auto ball = As<Geom_SphericalSurface>(ioSurface)) ball->SetRadius(Rounded(ball->Radius()));
   if (const auto ring = As<Geom_ToroidalSurface>(ioSurface))  // one by one, radii could not be those of a lemon
     ring->SetTorus({ring->Position(), Rounded(ring->MajorRadius()), Rounded(ring->MinorRadius())});
-  if (const auto spline = As<Geom_BSplineSurface>(ioSurface))
+  if (const auto spline = As<Geom_BSplineSurface>(ioSurface)) {
+    TColStd_Array1OfReal u = spline->UKnots(), v = spline->VKnots();
+    RoundKnots(u), RoundKnots(v);
+    spline->SetUKnots(u), spline->SetVKnots(v);
     for (int i = 1; i <= spline->NbUPoles(); i++)
-      for (int k = 1; k <= spline->NbVPoles(); k++) spline->SetPole(i, k, Rounded(spline->Pole(i, k)));
+      for (int k = 1; k <= spline->NbVPoles(); k++) {
+        spline->SetPole(i, k, Rounded(spline->Pole(i, k)));
+        if (spline->IsURational() || spline->IsVRational()) spline->SetWeight(i, k, Rounded(spline->Weight(i, k)));
+      }
+  }
 }
 
 void Round(const Handle(Geom_Curve) & ioCurve) {

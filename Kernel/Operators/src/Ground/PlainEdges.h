@@ -1,0 +1,12 @@
+#pragma once
+// For the kernel's own sources: this header knows OCCT.
+#include <TopoDS_Shape.hxx>
+
+namespace cutting {
+
+/// Each file tells the edges of a part in its own way: a line as a line or as a spline, from anywhere on it, an arc on
+/// any turn of its circle, its lines on faces fitted by whatever wrote or read them. They get one way for all. The shape
+/// must be the caller's own, with all its curves and surfaces.
+void TellEdgesPlainly(const TopoDS_Shape& ioShape);
+
+}  // namespace cutting
