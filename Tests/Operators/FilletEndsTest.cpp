@@ -13,6 +13,7 @@
 #include "Support/PlateWithRoundCorner.h"
 #include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
 
 // What lies at the end of an edge, or beyond a face that is too low for the ball, cuts its fillet off.
 namespace {
@@ -93,7 +94,7 @@ TEST(FilletEnds, StripsRunOnAlongTheEndsOfOthers) {
 // Half the head of a screw in a hole of its own radius, 10: it is round from the edge on, with a radius of 4, and the
 // other half of the hole has its floor where both touch. The flat side of the head only touches the wall there, until
 // the fillet between wall and head ends between both. Its ball lies 4 above the floor, as 3, 4 and 5 are the sides of a
-// triangle.
+// triangle. In the mirror image the chain runs the other way round, and that face lies on its other side.
 TEST(FilletEnds, MayLieOnAFaceThatOnlyTouchesTheOneBesideTheEdge) {
   enum { kUnite = 1, kCommon, kSubtract };
   QORGeoFactory factory;
@@ -102,8 +103,6 @@ TEST(FilletEnds, MayLieOnAFaceThatOnlyTouchesTheOneBesideTheEdge) {
   QORBody* const head = Shapes::Combined(&factory, kCommon, round, Shapes::Box(&factory, 20, 40, 20, {-20, -20, -10}));
   QORBody* const hole = Shapes::Combined(&factory, kSubtract, Shapes::Cylinder(&factory, 10, 9), head);
   QORBody* const block = Shapes::Combined(&factory, kSubtract, Shapes::Cylinder(&factory, 14, 14, {0, 0, -5}), hole);
-  QORListPtrQOREdge edges;
-  for (const double y : {-7., 7.}) edges.Append(Shapes::EdgeAt(block, {-7, y, 0}));  // round walls come in halves
   // Half a turn of the trapezoid between the wall and the middles of both rounds, less their sectors.
   const double ofHead = std::atan2(4, 3), ofBall = pi - ofHead;
   const auto momentOf = [](double radius, double from, double to, double middle) {
@@ -111,7 +110,47 @@ TEST(FilletEnds, MayLieOnAFaceThatOnlyTouchesTheOneBesideTheEdge) {
   };
   const double trapezoid = (4 * 10 * 10 - (std::pow(9, 3) - std::pow(6, 3)) * 4 / 9) / 2;
   const double filled = pi * (trapezoid - momentOf(4, 0, ofHead, 6) - momentOf(1, -ofBall, 0, 9));
-  ExpectRound(block, edges, Measures::Volume(block) + filled);
+  for (const double side : {1., -1.}) {
+    SCOPED_TRACE(side);
+    QORTransfoManager copies({{{side, 0, 0}, {0, 1, 0}, {0, 0, 1}}, {0, 0, 0}}, &factory);
+    copies.Add(block);
+    copies.Run();
+    auto* const body = static_cast<QORBody*>(copies.ReadImage(block));
+    QORListPtrQOREdge edges;
+    for (const double y : {-7., 7.}) edges.Append(Shapes::EdgeAt(body, {-7 * side, y, 0}));  // round walls: two halves
+    ExpectRound(body, edges, Measures::Volume(body) + filled);
+  }
+}
+
+// Half a cylinder, its flat side leaning by 15 degrees, as it is and turned half round. There its rim begins where the
+// surface of the fillet is closed: one end of the strip had come a whole turn off, and the edge stayed sharp.
+TEST(FilletEnds, AStripMayBeginWhereItsSurfaceIsClosed) {
+  enum { kSubtract = 3 };
+  QORGeoFactory factory;
+  const double lean = std::tan(pi / 12);
+  QORBody* const half = Shapes::Combined(
+      &factory, kSubtract, Shapes::Cylinder(&factory, 10, 10),
+      Shapes::Bar(&factory, {{-20, -2 * lean, 12}, {-20, 12 * lean, -2}, {-20, 20, -2}, {-20, 20, 12}}, {40, 0, 0}));
+  const double x = 6 * .37, y = 6 * 1.1;  // the last digits tell on which side of that it begins
+  const double ring = pi * (4 * spandrel * 10 - 8 * (5. / 6 - pi / 4));  // less what its ends lack or have more
+  for (const double turn : {0., pi}) {
+    const double cosine = std::cos(turn), sine = std::sin(turn);
+    QORTransfoManager copies({{{cosine, sine, 0}, {-sine, cosine, 0}, {0, 0, 1}}, {x, y, 0}}, &factory);
+    copies.Add(half);
+    copies.Run();
+    auto* const body = static_cast<QORBody*>(copies.ReadImage(half));
+    QORListPtrQOREdge edges;
+    edges.Append(Shapes::EdgeAt(body, {x + 10 * sine, y - 10 * cosine, 10}));
+    QORDynFilletRadius radius(2);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORDynEdgeFilletRibbon ribbon(edges, radii, 0, {});
+    const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&factory, QORTopData(), body));
+    fillet->Append(&ribbon);
+    fillet->Run();  // throws where an edge stays sharp
+    EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+    EXPECT_NEAR(Measures::Volume(body) - Measures::Volume(fillet->GetResult()), ring, 0.02 * ring);
+  }
 }
 
 // What no ball of radius 1 reaches between a floor and a wall where a bore of radius 10 touches the wall, at 6 from its

@@ -78,6 +78,7 @@ class StripBuilder : Way {
   bool WalkOut(Cut& cut, int side, bool atEnd) const;
   double CutRail(Cut& cut, int side, bool atEnd) const;
   double CutSide(Ring& ring, int side, bool atEnd) const;
+  bool EndsBeyond(Ring& ring, bool atEnd) const;
   double CutAcross(Cut& cut, bool atEnd) const;
   bool Crosses(Cut& cut, bool atEnd) const;
   double CutFreely(Ring& ring, size_t i, bool atEnd) const;

@@ -30,6 +30,9 @@ void StripBuilder::CutEnd(bool atEnd) {
   for (size_t i = 0; i < ring.cuts.size();) {
     if (i == 0)
       for (int side : {0, 1}) TryToPassBy(ring, side, atEnd);
+    // A strip that ends on a face beyond cuts off none of the edges up to that: both sides come first.
+    const size_t count = ring.cuts.size();
+    if (i == 1 && count > 2 && !ring.EndsFreely() && !ring.BypassAt(count - 1) && EndsBeyond(ring, atEnd)) continue;
     Cut& cut = ring.cuts[i];
     const double share = ring.BypassAt(i)            ? 0
                          : ring.EndsFreely()         ? CutFreely(ring, i, atEnd)
@@ -690,6 +693,19 @@ double StripBuilder::CutSide(Ring& ring, int side, bool atEnd) const {
     if (!mayEndSo || !MeetBeyond(ring, side, atEnd)) throw;
     return 0;
   }
+}
+
+// Whether it does so on its second side.
+bool StripBuilder::EndsBeyond(Ring& ring, bool atEnd) const {
+  const Ring before = ring;
+  try {
+    CutSide(ring, 1, atEnd);
+    if (ring.bypasses[1]) return true;
+  } catch (const Refusal&) {
+  } catch (const TooShort&) {
+  }
+  ring = before;
+  return false;
 }
 
 void StripBuilder::TryToPassBy(Ring& ring, int side, bool atEnd) const {

@@ -26,7 +26,9 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <numeric>
+#include <optional>
 #include <set>
 
 #include "Base/Error.h"
@@ -36,6 +38,7 @@
 #include "Fillet/Skin/FilletFlat.h"
 #include "Fillet/Skin/FilletSound.h"
 #include "Fillet/Strip/FilletParts.h"
+#include "Ground/ShapeGroups.h"
 #include "Maths/Exactness.h"
 #include "Operators/Rules/FaceRoom.h"
 #include "Topology/Soundness.h"
@@ -247,6 +250,29 @@ class Call {
 
   bool IsDone() const { return _fillet.IsDone(); }
 
+  /// Where a strip begins beside the seam of its surface, the last digits tell on which side of that a border lies:
+  /// some come a turn off. They go where the longest one is.
+  void UndoTurns() {
+    for (const TopoDS_Face& face : _fresh) {
+      const Handle(Geom_Surface) surface = BRep_Tool::Surface(face);
+      const auto isOfPart = [&](const TopoDS_Face& one) { return BRep_Tool::Surface(one) == surface; };
+      if (!surface->IsUPeriodic() || std::ranges::any_of(_faces, isOfPart)) continue;
+      QORShapes sides = cutting::CellsOf(face, TopAbs_EDGE);
+      std::ranges::sort(sides, std::ranges::greater(), cutting::LengthOf);
+      std::optional<double> longest;
+      for (const TopoDS_Shape& side : sides) {
+        double first, last;
+        const Handle(Geom2d_Curve) curve = BRep_Tool::CurveOnSurface(TopoDS::Edge(side), surface, {}, first, last);
+        const double middle = (curve->Value(first).X() + curve->Value(last).X()) / 2;
+        if (!longest) longest = middle;
+        const double turns = std::round((*longest - middle) / surface->UPeriod());
+        if (turns == 0) continue;
+        curve->Translate({turns * surface->UPeriod(), 0});
+        BRep_Builder().Range(TopoDS::Edge(side), surface, {}, first, last);  // it remembers where the curve ends
+      }
+    }
+  }
+
   /// Much that is called done is not: gaps closed by a vertex of several millimetres, or strips on the wrong side.
   bool FitsIn() const {
     return HasSameBorder(_piece, _result) && LargestTolerance(_result) <= _tolerance && !FoldsBack(_fresh) &&
@@ -422,7 +448,8 @@ Change RoundByOcct(const Skin& iSkin, const Request& iRequest) {
   ToleranceKeeper keeper(ShellOf(faces));
   Call call(iSkin, faces, iRequest, iRequest.radii);
   if (!call.IsDone()) throw Refusal("no fillet can be built here", all);
-  if (!call.IsSound() || !call.FitsIn()) throw Refusal("the fillet does not fit into its surroundings", all);
+  const auto fits = [&] { return call.IsSound() && call.FitsIn(); };
+  if (!fits() && (call.UndoTurns(), !fits())) throw Refusal("the fillet does not fit into its surroundings", all);
   // Mostly there was no need for it. A worker's answer fits into its surroundings only where these are unchanged.
   keeper.RestoreIf([&] { return call.FitsIn(); });
   keeper.Release();
