@@ -75,9 +75,10 @@ struct Terms {
 /// of those before.
 struct Call : Terms {
   // Left for all that fails in a call, of all parts and in all tries: with what it takes to name the faces at fault, a
-  // refusal comes within eight seconds. It is counted, not timed, in seconds of a usual core, of the longest of those
-  // that run side by side. So a busy machine changes no result.
-  double work = 6.5;
+  // refusal comes within ten seconds, also where a part takes a quarter longer than is counted. It is counted, not
+  // timed, in seconds of a usual core, of the longest of those that run side by side. So a busy machine changes no
+  // result.
+  double work = 7.5;
   // The same for faces that move without being cut, one at a time. Most shapes come through so; once one has failed,
   // less is left.
   double moves = 7.5;
