@@ -772,7 +772,7 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
   std::vector<LaidBall> laid;
   std::vector<SharpEdge> edges = iEdges;
   if (isPlain) {
-    edges = ChooseRadii(FineOutlines(iForm, iEdges, true), GetFactory()->GetResolution());
+    edges = ChooseRadii(FineOutlines(iForm, iEdges, true), QORFindFilletResolution(iForm));
     edges = FindGround(iForm, edges, configuration, ground, low, laid);
   }
   FilletSketch sketch(ground.body ? ground.body : iForm, edges, configuration, this);

@@ -792,6 +792,34 @@ TEST(AutoFillet, ManyThinWallsAreAsSmoothAsFew) {
   }
 }
 
+// The same walls of 20, put together in another order, which is that of the cells, turned, and in inches. It is one
+// solid, and has one result.
+TEST(AutoFillet, OneSolidHasOneResultHoweverItIsTold) {
+  enum { kUnite = 1 };
+  const double inch = 25.4;
+  const QORMath3x3Matrix asItWas({1, 0, 0}, {0, 1, 0}, {0, 0, 1}),
+      turned({.36, .48, -.8}, {-.8, .6, 0}, {.48, .64, .6}), larger({inch, 0, 0}, {0, inch, 0}, {0, 0, inch});
+  int faces = 0;
+  double area = 0;
+  for (const auto& [fromLast, way, size] :
+       {std::tuple(false, asItWas, 1.), {true, asItWas, 1.}, {true, turned, 1.}, {false, larger, inch}}) {
+    OneRun run;
+    QORBody* part = Shapes::Box(&run.factory, 90, 20, 6);
+    for (int i = 0; i < 9; i++)
+      part = Shapes::Combined(&run.factory, kUnite, part,
+                              Shapes::Box(&run.factory, 1, 20, 8, {4. + 10 * (fromLast ? 8 - i : i), 0, 5}));
+    QORTransfoManager copies({way, {3, 5, 7}}, &run.factory);
+    copies.Add(part);
+    copies.Run();
+    QORBody* const rounded = run.Result(
+        QORCreateTopAutoFillet(&run.factory, run.data, static_cast<QORBody*>(copies.ReadImage(part)), size, size));
+    ExpectSmooth(run, rounded);
+    if (faces == 0) faces = rounded->GetFaces().Size(), area = Measures::Area(rounded);
+    EXPECT_EQ(rounded->GetFaces().Size(), faces);
+    EXPECT_NEAR(Measures::Area(rounded) / size / size, area, 1e-6 * area);
+  }
+}
+
 // A wall 2 thick with one 1 thick in it, 1 higher, and a pocket beside them. Without the seams between its flat faces,
 // some edges have gone when the walls come to share their room.
 TEST(AutoFillet, ThinWallsMayStandInEachOther) {
@@ -1178,7 +1206,7 @@ TEST(AutoFillet, NoStepStaysWithoutAMessage) {
   for (QORVUXDiagnosis* message : messages) message->Release();
 }
 
-// A boss of radius 3 touches the border of its step, where no ball finds its way.
+// A boss of radius 3 stands over the border of its step by 0.5, where no ball finds its way.
 TEST(AutoFillet, EachEdgeIsToldOnce) {
   OneRun run;
   const auto combine = [&](int how, QORBody* one, QORBody* other) {
@@ -1186,7 +1214,7 @@ TEST(AutoFillet, EachEdgeIsToldOnce) {
   };
   QORBody* const step =
       combine(3, Shapes::Box(&run.factory, 29, 30, 11), Shapes::Box(&run.factory, 9, 30, 7, {0, 0, 4}));
-  QORBody* const part = combine(1, step, Shapes::Cylinder(&run.factory, 3, 3, {12, 4, 11}));
+  QORBody* const part = combine(1, step, Shapes::Cylinder(&run.factory, 3, 3, {11.5, 4, 11}));
   run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, 1.7604, 1.7604));
   const std::unique_ptr<QORTopOpInError> warning(run.operation->GetWarning());
   ASSERT_TRUE(warning);

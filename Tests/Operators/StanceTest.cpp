@@ -58,3 +58,14 @@ TEST(Stance, IsTheSameWhateverFileThePartComesFrom) {
                         Shapes::RoundedBox(&run.factory, 3, 2, 0)})
     EXPECT_EQ(tell(part), tell(Parts::ReadAgain(&run.factory, part)));
 }
+
+// From corner to corner 14.75918.
+TEST(Stance, ACopyHasOneSizeInAllUnits) {
+  const double size = std::hypot(12.5, 7.25, 3);
+  for (const double scale : {1., .1, .01, 25.4, 2540.}) {
+    OneRun run;
+    QORBody* const box = Shapes::Box(&run.factory, 12.5 * scale, 7.25 * scale, 3 * scale);
+    EXPECT_NEAR(QORFindRoundSize(box, 10, 99), size, 1e-6) << scale;
+    EXPECT_NEAR(QORFindRoundSize(box, 30, 600), 10 * size, 1e-5) << scale;
+  }
+}

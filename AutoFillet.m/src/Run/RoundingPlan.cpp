@@ -25,6 +25,7 @@ class Plan {
         _configuration(iConfiguration),
         _keep(iKeep),
         _corners(iCorners),
+        _resolution(QORFindFilletResolution(iBody)),
         _outlines(iBody, iEdges) {}
 
   std::unique_ptr<Rounding> Run();
@@ -33,13 +34,14 @@ class Plan {
   std::unique_ptr<Rounding> Round(Edges iEdges) const;
   /// A gap between fillets makes no other radius.
   bool IsLess(double iRadius, double iOther) const { return iRadius < iOther - 1.01 * GapFor(iOther); }
-  double GapFor(double iRadius) const { return QORFaceRoom::GapFor(iRadius, _body->GetFactory()->GetResolution()); }
+  double GapFor(double iRadius) const { return QORFaceRoom::GapFor(iRadius, _resolution); }
 
   QORBody* _body;
   const std::vector<SharpEdge>& _edges;
   QORSoftwareConfiguration* _configuration;
   const QORListPtrQORCell* _keep;
   const std::vector<QORDynFilletCorner>& _corners;
+  const double _resolution;
   FineOutlines _outlines;
 };
 
@@ -73,7 +75,7 @@ std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
 
 /// What edges have got less for is told, too.
 std::unique_ptr<Rounding> Plan::Run() {
-  const Edges edges = ChooseRadii(_outlines, _body->GetFactory()->GetResolution());
+  const Edges edges = ChooseRadii(_outlines, _resolution);
   RoundingAttempt attempt(_body, edges, Round(edges));
   std::vector<SharpEdge> fine;
   for (size_t i = 0; i < edges.size(); i++)

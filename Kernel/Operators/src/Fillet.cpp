@@ -17,11 +17,12 @@
 #include "Fillet/Between/FilletBetween.h"
 #include "Fillet/Between/FilletBorders.h"
 #include "Fillet/FilletGround.h"
-#include "Fillet/FilletShape.h"
+#include "Fillet/FilletUpright.h"
 #include "Fillet/Rewrite/FilletLids.h"
 #include "Geometry/OcctGeometry.h"
 #include "Ground/InOrder.h"
 #include "Ground/MadeSurfaces.h"
+#include "Ground/OwnAxes.h"
 #include "Ground/ShapeItems.h"
 #include "Maths/Exactness.h"
 #include "Operators/Fill.h"
@@ -70,6 +71,12 @@ void QORDynAdvancedFillet::CreateLimitingBodiesFrom(const QORListValQORMathPoint
                                                     const QORListValQORMathDirection& iDirections, QORRawCollint*) {
   for (int i = 1; i <= std::min(iPoints.Size(), iDirections.Size()); i++)
     _planes.emplace_back(iPoints[i], iDirections[i]);
+}
+
+double QORFindFilletResolution(QORBody* iPart) {
+  const TopoDS_Shape part = QORShapeRun::GetOwnShape(iPart);
+  const double copy = QORFindFilletSize(part);
+  return QORResolution * (copy > 0 ? std::max(1., cutting::SizeOf(part) / copy) : 1);
 }
 
 void QORDynAdvancedFillet::Append(QORDynFilletRibbon* iRibbon) {
@@ -230,7 +237,7 @@ int QORDynAdvancedFillet::RoundEdges() {
     }
     std::vector<QORFilletLimit> limits;
     for (const auto& [point, towards] : _planes) limits.push_back({QORToOcct(point), gp_Dir(QORToOcct(towards))});
-    QORFilletOutcome outcome = QORFilletShape(
+    QORFilletOutcome outcome = QORFilletUpright(
         shape, targets, [&] { run.Poll(); }, corners, limits, FindClosures(run, _corners));
     fillets::HoldBorders(shape, outcome.shape);
     if (lids) {

@@ -75,14 +75,18 @@
 // Operators/Rules/FilletScore.h tells. Some later steps accept by a rule of their own, which stands at each: radii that
 // are shared anew, edges that give way, and attempts that go on from a former one.
 //
+// Shapes come here as copies that stand the same however a part lies: FilletUpright.h.
+//
 // What the terms mean stands in TERMS.md, under Fillets.
 // For the kernel's own sources: this header knows OCCT.
 #include "Fillet/Work/FilletTarget.h"
 
 /// Rounds edges of a solid or shell. The ball rolls on through tangent edges that are asked for too. An edge that
-/// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves.
+/// cannot be rounded costs no other. The shape must be the caller's own: its edges get p-curves. Who has moved it tells
+/// the way back, for the ledger.
 QORExport QORFilletOutcome QORFilletShape(const TopoDS_Shape& iShape, const std::vector<QORFilletTarget>& iTargets,
                                           const std::function<void()>& iPoll = {},
                                           const std::vector<QORFilletCorner>& iCorners = {},
                                           const std::vector<QORFilletLimit>& iLimits = {},
-                                          const std::vector<QORFilletClosure>& iClosures = {});
+                                          const std::vector<QORFilletClosure>& iClosures = {},
+                                          const gp_Trsf& iHome = {});

@@ -42,22 +42,6 @@ namespace cutting {
 
 namespace {
 
-constexpr double kStep = 1e-9;  // a hundredth of what OCCT tells apart, and 100,000 times the noise of a turn
-
-double Rounded(double iNumber) { return std::round(iNumber / kStep) * kStep + 0.; }  // without a minus before zero
-gp_Pnt Rounded(const gp_Pnt& iPoint) { return {Rounded(iPoint.X()), Rounded(iPoint.Y()), Rounded(iPoint.Z())}; }
-gp_Pnt2d Rounded(const gp_Pnt2d& iPoint) { return {Rounded(iPoint.X()), Rounded(iPoint.Y())}; }
-gp_Dir Rounded(const gp_Dir& iWay) { return {Rounded(iWay.X()), Rounded(iWay.Y()), Rounded(iWay.Z())}; }
-gp_Dir2d Rounded(const gp_Dir2d& iWay) { return {Rounded(iWay.X()), Rounded(iWay.Y())}; }
-gp_Ax2 Rounded(const gp_Ax2& iAxes) {
-  return {Rounded(iAxes.Location()), Rounded(iAxes.Direction()), Rounded(iAxes.XDirection())};
-}
-gp_Ax3 Rounded(const gp_Ax3& iAxes) {
-  gp_Ax3 axes(Rounded(iAxes.Location()), Rounded(iAxes.Direction()), Rounded(iAxes.XDirection()));
-  if (!iAxes.Direct()) axes.YReverse();
-  return axes;
-}
-
 template <class Kind>
 Handle(Kind) As(const Handle(Standard_Transient) & iGeometry) {
   return Handle(Kind)::DownCast(iGeometry);
@@ -73,91 +57,118 @@ Handle(Geom2d_Curve) WholeOf(Handle(Geom2d_Curve) ioCurve) {
   return ioCurve;
 }
 
-template <class Spline>
-void RoundSpline(const Spline& ioSpline) {
-  for (int i = 1; i <= ioSpline->NbPoles(); i++) ioSpline->SetPole(i, Rounded(ioSpline->Pole(i)));
-  for (int i = 1; ioSpline->IsRational() && i <= ioSpline->NbPoles(); i++)
-    ioSpline->SetWeight(i, Rounded(ioSpline->Weight(i)));
-  for (int i = 1; i <= ioSpline->NbKnots(); i++) ioSpline->SetKnot(i, Rounded(ioSpline->Knot(i)));
-}
+class Rounder {
+ public:
+  explicit Rounder(const RoundingSteps& iSteps) : _steps(iSteps) {}
 
-/// Where two of them are not made one.
-void RoundKnots(TColStd_Array1OfReal& ioKnots) {
-  constexpr double kLeast = 1e-6;
-  for (int i = ioKnots.Lower(); i < ioKnots.Upper(); i++)
-    if (ioKnots(i + 1) - ioKnots(i) < kLeast) return;
-  for (double& knot : ioKnots) knot = Rounded(knot);
-}
+  template <class Spline>
+  void RoundSpline(const Spline& ioSpline) const {
+    for (int i = 1; i <= ioSpline->NbPoles(); i++) ioSpline->SetPole(i, Rounded(ioSpline->Pole(i)));
+    for (int i = 1; ioSpline->IsRational() && i <= ioSpline->NbPoles(); i++)
+      ioSpline->SetWeight(i, RoundedWay(ioSpline->Weight(i)));
+    for (int i = 1; i <= ioSpline->NbKnots(); i++) ioSpline->SetKnot(i, RoundedWay(ioSpline->Knot(i)));
+  }
 
-void Round(const Handle(Geom_Curve) & ioCurve);
+  /// Where two of them are not made one.
+  void RoundKnots(TColStd_Array1OfReal& ioKnots) const {
+    constexpr double kLeast = 1e-6;
+    for (int i = ioKnots.Lower(); i < ioKnots.Upper(); i++)
+      if (ioKnots(i + 1) - ioKnots(i) < kLeast) return;
+    for (double& knot : ioKnots) knot = RoundedWay(knot);
+  }
 
-void Round(const Handle(Geom_Surface) & ioSurface) {
-  if (const auto limited = As<Geom_RectangularTrimmedSurface>(ioSurface)) return Round(limited->BasisSurface());
-  if (const auto offset = As<Geom_OffsetSurface>(ioSurface)) return Round(offset->BasisSurface());
-  if (const auto swept = As<Geom_SweptSurface>(ioSurface)) Round(WholeOf(swept->BasisCurve()));
-  if (const auto simple = As<Geom_ElementarySurface>(ioSurface)) simple->SetPosition(Rounded(simple->Position()));
-  if (const auto cylinder = As<Geom_CylindricalSurface>(ioSurface)) cylinder->SetRadius(Rounded(cylinder->Radius()));
-  if (const auto cone = As<Geom_ConicalSurface>(ioSurface)) {
-    cone->SetRadius(Rounded(cone->RefRadius()));
-    cone->SetSemiAngle(Rounded(cone->SemiAngle()));
+  void Round(const Handle(Geom_Surface) & ioSurface) const {
+    if (const auto limited = As<Geom_RectangularTrimmedSurface>(ioSurface)) return Round(limited->BasisSurface());
+    if (const auto offset = As<Geom_OffsetSurface>(ioSurface)) return Round(offset->BasisSurface());
+    if (const auto swept = As<Geom_SweptSurface>(ioSurface)) Round(WholeOf(swept->BasisCurve()));
+    if (const auto simple = As<Geom_ElementarySurface>(ioSurface)) simple->SetPosition(Rounded(simple->Position()));
+    if (const auto cylinder = As<Geom_CylindricalSurface>(ioSurface)) cylinder->SetRadius(Rounded(cylinder->Radius()));
+    if (const auto cone = As<Geom_ConicalSurface>(ioSurface)) {
+      cone->SetRadius(Rounded(cone->RefRadius()));
+      cone->SetSemiAngle(RoundedWay(cone->SemiAngle()));
+    }
+    if (const auto ball = As<Geom_SphericalSurface>(ioSurface)) ball->SetRadius(Rounded(ball->Radius()));
+    if (const auto ring = As<Geom_ToroidalSurface>(ioSurface))  // one by one, radii could not be those of a lemon
+      ring->SetTorus({ring->Position(), Rounded(ring->MajorRadius()), Rounded(ring->MinorRadius())});
+    if (const auto spline = As<Geom_BSplineSurface>(ioSurface)) {
+      TColStd_Array1OfReal u = spline->UKnots(), v = spline->VKnots();
+      RoundKnots(u), RoundKnots(v);
+      spline->SetUKnots(u), spline->SetVKnots(v);
+      for (int i = 1; i <= spline->NbUPoles(); i++)
+        for (int k = 1; k <= spline->NbVPoles(); k++) {
+          spline->SetPole(i, k, Rounded(spline->Pole(i, k)));
+          if (spline->IsURational() || spline->IsVRational()) spline->SetWeight(i, k, RoundedWay(spline->Weight(i, k)));
+        }
+    }
   }
-  if (const auto ball = As<Geom_SphericalSurface>(ioSurface)) ball->SetRadius(Rounded(ball->Radius()));
-  if (const auto ring = As<Geom_ToroidalSurface>(ioSurface))  // one by one, radii could not be those of a lemon
-    ring->SetTorus({ring->Position(), Rounded(ring->MajorRadius()), Rounded(ring->MinorRadius())});
-  if (const auto spline = As<Geom_BSplineSurface>(ioSurface)) {
-    TColStd_Array1OfReal u = spline->UKnots(), v = spline->VKnots();
-    RoundKnots(u), RoundKnots(v);
-    spline->SetUKnots(u), spline->SetVKnots(v);
-    for (int i = 1; i <= spline->NbUPoles(); i++)
-      for (int k = 1; k <= spline->NbVPoles(); k++) {
-        spline->SetPole(i, k, Rounded(spline->Pole(i, k)));
-        if (spline->IsURational() || spline->IsVRational()) spline->SetWeight(i, k, Rounded(spline->Weight(i, k)));
-      }
-  }
-}
 
-void Round(const Handle(Geom_Curve) & ioCurve) {
-  if (const auto line = As<Geom_Line>(ioCurve)) {
-    line->SetLocation(Rounded(line->Lin().Location()));
-    line->SetDirection(Rounded(line->Lin().Direction()));
+  void Round(const Handle(Geom_Curve) & ioCurve) const {
+    if (const auto line = As<Geom_Line>(ioCurve)) {
+      line->SetLocation(Rounded(line->Lin().Location()));
+      line->SetDirection(Rounded(line->Lin().Direction()));
+    }
+    if (const auto conic = As<Geom_Conic>(ioCurve)) conic->SetPosition(Rounded(conic->Position()));
+    if (const auto circle = As<Geom_Circle>(ioCurve)) circle->SetRadius(Rounded(circle->Radius()));
+    if (const auto ellipse = As<Geom_Ellipse>(ioCurve))  // nor those of what is nearly a circle
+      ellipse->SetElips({ellipse->Position(), Rounded(ellipse->MajorRadius()), Rounded(ellipse->MinorRadius())});
+    if (const auto spline = As<Geom_BSplineCurve>(ioCurve)) RoundSpline(spline);
   }
-  if (const auto conic = As<Geom_Conic>(ioCurve)) conic->SetPosition(Rounded(conic->Position()));
-  if (const auto circle = As<Geom_Circle>(ioCurve)) circle->SetRadius(Rounded(circle->Radius()));
-  if (const auto ellipse = As<Geom_Ellipse>(ioCurve))  // nor those of what is nearly a circle
-    ellipse->SetElips({ellipse->Position(), Rounded(ellipse->MajorRadius()), Rounded(ellipse->MinorRadius())});
-  if (const auto spline = As<Geom_BSplineCurve>(ioCurve)) RoundSpline(spline);
-}
 
-void Round(const Handle(Geom2d_Curve) & ioCurve) {
-  if (const auto line = As<Geom2d_Line>(ioCurve)) {
-    line->SetLocation(Rounded(line->Lin2d().Location()));
-    line->SetDirection(Rounded(line->Lin2d().Direction()));
+  void Round(const Handle(Geom2d_Curve) & ioCurve) const {
+    if (!_steps.onFaces) return;
+    if (const auto line = As<Geom2d_Line>(ioCurve)) {
+      line->SetLocation(Rounded(line->Lin2d().Location()));
+      line->SetDirection(Rounded(line->Lin2d().Direction()));
+    }
+    if (const auto circle = As<Geom2d_Circle>(ioCurve)) {
+      circle->SetLocation(Rounded(circle->Location()));
+      circle->SetRadius(Rounded(circle->Radius()));
+    }
+    if (const auto spline = As<Geom2d_BSplineCurve>(ioCurve)) RoundSpline(spline);
   }
-  if (const auto circle = As<Geom2d_Circle>(ioCurve)) {
-    circle->SetLocation(Rounded(circle->Location()));
-    circle->SetRadius(Rounded(circle->Radius()));
-  }
-  if (const auto spline = As<Geom2d_BSplineCurve>(ioCurve)) RoundSpline(spline);
-}
 
-/// An edge still ends where its curves do.
-void RoundEdge(const BRep_TEdge& ioEdge) {
-  double least = -Precision::Infinite(), most = Precision::Infinite();
-  const auto keepWithin = [&](const auto& ioCurve) {
-    Round(ioCurve);
-    if (ioCurve->IsPeriodic()) return;
-    least = std::max(least, ioCurve->FirstParameter()), most = std::min(most, ioCurve->LastParameter());
-  };
-  for (const auto& curve : ioEdge.Curves()) {
-    if (curve->IsCurve3D() && !curve->Curve3D().IsNull())
-      curve->Curve3D(WholeOf(curve->Curve3D())), keepWithin(curve->Curve3D());
-    if (curve->IsCurveOnSurface()) curve->PCurve(WholeOf(curve->PCurve())), keepWithin(curve->PCurve());
-    if (curve->IsCurveOnClosedSurface()) curve->PCurve2(WholeOf(curve->PCurve2())), keepWithin(curve->PCurve2());
+  /// An edge still ends where its curves do.
+  void RoundEdge(const BRep_TEdge& ioEdge) const {
+    double least = -Precision::Infinite(), most = Precision::Infinite();
+    const auto keepWithin = [&](const auto& ioCurve) {
+      Round(ioCurve);
+      if (ioCurve->IsPeriodic()) return;
+      least = std::max(least, ioCurve->FirstParameter()), most = std::min(most, ioCurve->LastParameter());
+    };
+    for (const auto& curve : ioEdge.Curves()) {
+      if (curve->IsCurve3D() && !curve->Curve3D().IsNull())
+        curve->Curve3D(WholeOf(curve->Curve3D())), keepWithin(curve->Curve3D());
+      if (curve->IsCurveOnSurface()) curve->PCurve(WholeOf(curve->PCurve())), keepWithin(curve->PCurve());
+      if (curve->IsCurveOnClosedSurface()) curve->PCurve2(WholeOf(curve->PCurve2())), keepWithin(curve->PCurve2());
+    }
+    for (const auto& curve : ioEdge.Curves())
+      if (const auto limited = As<BRep_GCurve>(curve))
+        limited->SetRange(std::max(RoundedWay(limited->First()), least), std::min(RoundedWay(limited->Last()), most));
   }
-  for (const auto& curve : ioEdge.Curves())
-    if (const auto limited = As<BRep_GCurve>(curve))
-      limited->SetRange(std::max(Rounded(limited->First()), least), std::min(Rounded(limited->Last()), most));
-}
+
+  static double Rounded(double iNumber, double iStep) {
+    return std::round(iNumber / iStep) * iStep + 0.;  // without a minus before zero
+  }
+  double Rounded(double iLength) const { return Rounded(iLength, _steps.length); }
+  double RoundedWay(double iNumber) const { return Rounded(iNumber, _steps.way); }
+  gp_Pnt Rounded(const gp_Pnt& iPoint) const { return {Rounded(iPoint.X()), Rounded(iPoint.Y()), Rounded(iPoint.Z())}; }
+  gp_Pnt2d Rounded(const gp_Pnt2d& iPoint) const { return {Rounded(iPoint.X()), Rounded(iPoint.Y())}; }
+  gp_Dir Rounded(const gp_Dir& iWay) const {
+    return {RoundedWay(iWay.X()), RoundedWay(iWay.Y()), RoundedWay(iWay.Z())};
+  }
+  gp_Dir2d Rounded(const gp_Dir2d& iWay) const { return {RoundedWay(iWay.X()), RoundedWay(iWay.Y())}; }
+  gp_Ax2 Rounded(const gp_Ax2& iAxes) const {
+    return {Rounded(iAxes.Location()), Rounded(iAxes.Direction()), Rounded(iAxes.XDirection())};
+  }
+  gp_Ax3 Rounded(const gp_Ax3& iAxes) const {
+    gp_Ax3 axes(Rounded(iAxes.Location()), Rounded(iAxes.Direction()), Rounded(iAxes.XDirection()));
+    if (!iAxes.Direct()) axes.YReverse();
+    return axes;
+  }
+
+ private:
+  const RoundingSteps _steps;
+};
 
 /// Files and algorithms lay a face on any turn of a closed surface. The first one from 0 on does for all.
 void ChooseTurn(const TopoDS_Face& ioFace) {
@@ -214,15 +225,17 @@ void Tighten(const TopoDS_Shape& ioShape) {
 
 }  // namespace
 
-void RoundNumbers(const TopoDS_Shape& ioShape) {
-  for (const TopoDS_Shape& face : CellsOf(ioShape, TopAbs_FACE)) ChooseTurn(TopoDS::Face(face));
+void RoundNumbers(const TopoDS_Shape& ioShape, const RoundingSteps& iSteps) {
+  const Rounder rounder(iSteps);
+  if (iSteps.onFaces)
+    for (const TopoDS_Shape& face : CellsOf(ioShape, TopAbs_FACE)) ChooseTurn(TopoDS::Face(face));
   for (const TopoDS_Shape& face : CellsOf(ioShape, TopAbs_FACE))
-    Round(static_cast<const BRep_TFace&>(*face.TShape()).Surface());
+    rounder.Round(static_cast<const BRep_TFace&>(*face.TShape()).Surface());
   for (const TopoDS_Shape& edge : CellsOf(ioShape, TopAbs_EDGE))
-    RoundEdge(static_cast<const BRep_TEdge&>(*edge.TShape()));
+    rounder.RoundEdge(static_cast<const BRep_TEdge&>(*edge.TShape()));
   for (const TopoDS_Shape& vertex : CellsOf(ioShape, TopAbs_VERTEX)) {
     auto& place = static_cast<BRep_TVertex&>(*vertex.TShape());
-    place.Pnt(Rounded(place.Pnt()));
+    place.Pnt(rounder.Rounded(place.Pnt()));
   }
   Tighten(ioShape);
 }

@@ -40,6 +40,8 @@ Places PlacesOf(const TopoDS_Shape& iFace, FaceOrder iOrder) {
   return places;
 }
 
+}  // namespace
+
 TopoDS_Shape WithFacesInOrder(const TopoDS_Shape& iPart, FaceOrder iOrder) {
   std::map<Places, QORShapes> faces;
   for (const TopoDS_Shape& face : CellsOf(iPart, TopAbs_FACE)) faces[PlacesOf(face, iOrder)].push_back(face);
@@ -48,6 +50,8 @@ TopoDS_Shape WithFacesInOrder(const TopoDS_Shape& iPart, FaceOrder iOrder) {
     for (const TopoDS_Shape& face : shapes) ranks.Bind(face, ranks.Extent());
   return InOrderOf(iPart, ranks);
 }
+
+namespace {
 
 /// A move takes the ways of edges on planes away, which follow from those in space. OCCT misses them for arcs that lean
 /// a little against their plane and start before the first turn of their circle: such a face counts as unsound.

@@ -14,8 +14,10 @@ struct StoodUp {
   QORShapeHistory history;  // of the cells of the part
   gp_Trsf way;              // from the part to its copy
 };
-/// The way is that of FindOwnAxes. The faces come in the order of their places, along this axis first.
+/// The faces come in the order of their places, along this axis first.
 enum class FaceOrder { AlongX, AlongY };
+TopoDS_Shape WithFacesInOrder(const TopoDS_Shape& iPart, FaceOrder iOrder = FaceOrder::AlongX);
+/// The way is that of FindOwnAxes.
 StoodUp StandUp(const TopoDS_Shape& iPart, const gp_Trsf& iWay, FaceOrder iOrder = FaceOrder::AlongX);
 
 /// The shape elsewhere, with curves and surfaces of its own.

@@ -106,25 +106,48 @@ bool TurnsBack(const std::vector<CornerSide>& sides, const std::vector<Span::Pla
   return false;
 }
 
-// The simplest surface that reaches the border, if there is one.
-std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon& polygon,
-                             const std::vector<Span::Place>& border) {
-  const auto gapOf = [&](const Span& span) {
-    double gap = 0;
-    for (size_t i = 0; i < sides.size(); i++) {
-      const BRepAdaptor_Curve curve(sides[i].edge);
-      constexpr int kCount = 32;
-      for (int k = 0; k <= kCount; k++) {
-        const double part = double(k) / kCount;
-        const gp_Pnt point =
-            curve.Value(curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * part);
-        const gp_Pnt2d uv = span.PlaceOf(point, polygon.At(i, part));
-        gap = std::max(gap, span.GetSurface()->Value(uv.X(), uv.Y()).Distance(point));
-      }
+// How far a surface lies off the border.
+double GapOf(const Span& span, const std::vector<CornerSide>& sides) {
+  const Polygon polygon(sides);
+  double gap = 0;
+  for (size_t i = 0; i < sides.size(); i++) {
+    const BRepAdaptor_Curve curve(sides[i].edge);
+    constexpr int kCount = 64;
+    for (int k = 0; k <= kCount; k++) {
+      const double part = double(k) / kCount;
+      const gp_Pnt point =
+          curve.Value(curve.FirstParameter() + (curve.LastParameter() - curve.FirstParameter()) * part);
+      const gp_Pnt2d uv = span.PlaceOf(point, polygon.At(i, part));
+      gap = std::max(gap, span.GetSurface()->Value(uv.X(), uv.Y()).Distance(point));
     }
-    return gap;
-  };
-  const auto isWhole = [&](const std::optional<Span>& span) { return span && gapOf(*span) <= kGap; };
+  }
+  return gap;
+}
+
+bool IsWhole(const std::optional<Span>& span, const std::vector<CornerSide>& sides) {
+  return span && GapOf(*span, sides) <= kGap;
+}
+
+// One whose parameters fill the polygon.
+std::optional<Span> FindInPolygon(const std::vector<CornerSide>& sides) {
+  const Polygon polygon(sides);
+  const std::vector<Span::Place> border = BorderOf(sides, polygon, kPlaces);
+  // Where two coarse ones fold so does a fine one, which takes ten times as long as both.
+  constexpr double kStiff = 1e-4;
+  const auto folds = [&](int spans) { return !Span::InPolygon(border, spans, kStiff); };
+  if (folds(8) && folds(12)) return {};
+  const std::vector<Span::Place> close = BorderOf(sides, polygon, 4 * kPlaces);
+  const std::optional<Span> stiff = Span::InPolygon(close, 32, kStiff);
+  if (IsWhole(stiff, sides)) return stiff;
+  // One that only falls short of its border may bend more with more spans. Where the stiff one folds, so do the others.
+  if (stiff)
+    for (const double bend : {3e-5, 1e-5})
+      if (std::optional<Span> span = Span::InPolygon(close, 48, bend); IsWhole(span, sides)) return span;
+  return {};
+}
+
+// The simplest surface that reaches the border, if there is one. The sides begin where it likes them to.
+std::optional<Span> FindSpan(std::vector<CornerSide>& ioSides, const std::vector<Span::Place>& border) {
   // A small one may lie as far off as a large one, but would show it: more spans take it nearer.
   constexpr double kClose = 5e-4;  // of its size
   double size = 0, gap = 0;
@@ -132,7 +155,7 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
   std::optional<Span> rough;
   for (const int spans : {16, 32}) {
     std::optional<Span> span = Span::OverPlane(border, spans);
-    gap = span ? gapOf(*span) : 0;
+    gap = span ? GapOf(*span, ioSides) : 0;
     if (span && gap <= std::min(kGap, kClose * size)) return span;
     if (span && gap <= kGap) rough = span;
   }
@@ -141,19 +164,13 @@ std::optional<Span> FindSpan(const std::vector<CornerSide>& sides, const Polygon
   // any smooth surface: one in a polygon folds there, too.
   if (gap > 16 * kGap) return {};
   // Between places that lie far apart it would waver.
-  const std::vector<Span::Place> close = BorderOf(sides, polygon, 4 * kPlaces);
+  const std::vector<Span::Place> close = BorderOf(ioSides, Polygon(ioSides), 4 * kPlaces);
   // Heights take half as long as places.
-  if (std::optional<Span> fine = Span::OverPlane(close, 64); isWhole(fine)) return fine;
-  // Where two coarse ones fold so does a fine one, which takes ten times as long as both.
-  constexpr double kStiff = 1e-4;
-  const auto folds = [&](int spans) { return !Span::InPolygon(border, spans, kStiff); };
-  if (TurnsBack(sides, close) || (folds(8) && folds(12))) return {};
-  const std::optional<Span> stiff = Span::InPolygon(close, 32, kStiff);
-  if (isWhole(stiff)) return stiff;
-  // One that only falls short of its border may bend more with more spans. Where the stiff one folds, so do the others.
-  if (stiff)
-    for (const double bend : {3e-5, 1e-5})
-      if (std::optional<Span> span = Span::InPolygon(close, 48, bend); isWhole(span)) return span;
+  if (std::optional<Span> fine = Span::OverPlane(close, 64); IsWhole(fine, ioSides)) return fine;
+  if (TurnsBack(ioSides, close)) return {};
+  // How near it comes hangs on how the polygon lies in the parameters.
+  for (size_t i = 0; i < ioSides.size(); i++, std::ranges::rotate(ioSides, ioSides.begin() + 1))
+    if (std::optional<Span> span = FindInPolygon(ioSides)) return span;
   return {};
 }
 
@@ -214,14 +231,15 @@ const KnownSpan* FindKnown(const KnownSpans& spans, std::vector<CornerSide>& sid
 
 Handle(Geom_Surface) Spanned(const std::vector<CornerSide>& iSides, KnownSpans* known, const TopoDS_Vertex& vertex) {
   std::vector<CornerSide> sides = iSides;
-  const std::vector<Span::Place> border = BorderOf(sides, Polygon(sides), kPlaces);
+  const auto getBorder = [&] { return BorderOf(sides, Polygon(sides), kPlaces); };
+  const std::vector<Span::Place> border = getBorder();
   std::optional<Span> span;
   gp_Trsf move;
   if (const KnownSpan* const found = known ? FindKnown(*known, sides, border, move) : nullptr) {
     if (found->span) span = found->span->Moved(move);
   } else {
-    span = FindSpan(sides, Polygon(sides), border);
-    if (std::optional<KnownSpan> here = known ? FormOf(sides, border, false) : std::nullopt)
+    span = FindSpan(sides, border);
+    if (std::optional<KnownSpan> here = known ? FormOf(sides, getBorder(), false) : std::nullopt)
       here->span = span, known->push_back(*here);
   }
   if (!span) throw Refusal("no patch closes this corner", {vertex});

@@ -92,24 +92,30 @@ class Leaders {
       }
   }
 
-  // A notch among ridges, or a ridge among notches.
+  // A notch among ridges, or a ridge among notches. Of two that follow each other only one can lead: the longer one.
   void ChooseOddOnes() {
+    std::vector<size_t> odd;
     for (const std::vector<size_t>& around : _runsAt) {
       if (around.size() < 3) continue;
       for (const size_t i : around) {
         const auto isSame = [&](size_t other) { return _runs[other].sign == _runs[i].sign; };
-        if (std::ranges::count_if(around, isSame) != 1 || !IsFree(_runs[i])) continue;
-        Lead(_runs[i]);
-        for (const TopoDS_Edge& ridge : FindRidgesBefore(_work, _runs[i].edges[0])) {
-          SetRank(_runs[i], 1);
-          const auto isOf = [&](const Run& run) { return Has(run, ridge); };
-          if (const auto run = std::ranges::find_if(_runs, isOf); run != _runs.end()) _before.insert(&*run);
-        }
+        if (std::ranges::count_if(around, isSame) == 1) odd.push_back(i);
+      }
+    }
+    std::ranges::stable_sort(odd, std::ranges::greater(), [&](size_t i) { return RoundLengthOf(_runs[i]); });
+    for (const size_t i : odd) {
+      if (!IsFree(_runs[i])) continue;
+      Lead(_runs[i]);
+      for (const TopoDS_Edge& ridge : FindRidgesBefore(_work, _runs[i].edges[0])) {
+        SetRank(_runs[i], 1);
+        const auto isOf = [&](const Run& run) { return Has(run, ridge); };
+        if (const auto run = std::ranges::find_if(_runs, isOf); run != _runs.end()) _before.insert(&*run);
       }
     }
   }
 
-  // What is left, parallel ones together, until no more can lead at both their ends.
+  // What is left, parallel ones together, until no more can lead at both their ends. Of those that follow each other
+  // the short ones do: a long one between two of them would keep both from it.
   void ChooseParallels() {
     for (;;) {
       while (!_next.empty()) {
@@ -117,8 +123,9 @@ class Leaders {
         _next.erase(_next.begin());
         LeadAcross(_runs[run], atEnd);
       }
-      const std::vector<size_t> most = FindParallels();
+      std::vector<size_t> most = FindParallels();
       if (most.empty()) return;
+      std::ranges::stable_sort(most, {}, [&](size_t i) { return RoundLengthOf(_runs[i]); });
       for (const size_t i : most)
         if (IsFree(_runs[i])) Lead(_runs[i]);
     }
@@ -147,6 +154,9 @@ class Leaders {
   bool IsFree(const Run& run) const {
     return std::ranges::none_of(run.ends, [&](const TopoDS_Vertex& end) { return LeaderAt(end); });
   }
+
+  // Without the last digits: edges that are as long keep their order.
+  static long RoundLengthOf(const Run& run) { return std::lround(run.length / QORResolution); }
 
   // Where teeth stand in a row, ridges laid among notches leave steps too low for the next notch to end at.
   static int RankOf(const Run& run) { return run.sign < 0 ? 3 : 2; }
