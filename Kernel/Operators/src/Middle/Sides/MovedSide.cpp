@@ -72,6 +72,8 @@ class Mover {
 
   MovedSide Run() {
     for (int i = 1; i <= _edges.Extent(); i++) PlanEdge(TopoDS::Edge(_edges(i)));
+    for (const Islands::Bay& bay : _islands.bays) CloseBay(bay);
+    for (const Plan& plan : _plans) _moved.open += plan.isOpen && !plan.isGone;
     PlaceVertices();
     UniteVertices();
     MakeEdges();
@@ -97,7 +99,7 @@ class Mover {
     std::vector<Carrier> rim;       // the face whose border leads along the rim, if any
     int start, end;                 // ranks of its vertices
     double ahead = 0;               // on the way out to the rim
-    bool hasRim = false, isPole = false, isSmooth = false, isGone = false, isBad = false;
+    bool hasRim = false, isOpen = false, isPole = false, isSmooth = false, isGone = false, isBad = false;
   };
 
   /// Joins the ends of two edges of a border whose corner was parted.
@@ -153,12 +155,40 @@ class Mover {
     if (outs.size() == 2) plan.isSmooth = outs[0].Dot(outs[1]) > kSmooth;
     if (outs.size() != 1) return;
     const Rim rim = FindRim(_layout, plan.carriers[0].face, iEdge);
-    _moved.open += rim.isOpen && !_islands.edges.Contains(iEdge);
+    plan.isOpen = rim.isOpen && !_islands.edges.Contains(iEdge);
     if (!rim.surface) return;
     plan.hasRim = true;
     plan.ahead = rim.ahead;
     plan.on.push_back({OwnFoot(rim.surface), rim.uv});
     if (rim.face >= 0) plan.rim.push_back({rim.face, walls::Border(_skin.Face(rim.face), iEdge)});
+  }
+
+  /// The border goes on along the rim: what lies beside the bay meets in one corner. Not where that is elsewhere.
+  void CloseBay(const Islands::Bay& iBay) {
+    const auto planOf = [&](const TopoDS_Edge& edge) -> Plan& { return _plans[size_t(_edges.FindIndex(edge) - 1)]; };
+    std::set<int> corners;
+    for (const TopoDS_Edge& edge : iBay.edges) corners.insert({planOf(edge).start, planOf(edge).end});
+    std::vector<On> on;
+    std::vector<gp_XYZ> ends;
+    for (const TopoDS_Edge& edge : {iBay.before, iBay.after}) {
+      const Plan& plan = planOf(edge);
+      if (!plan.hasRim || plan.isOpen || plan.carriers.size() != 1) return;
+      const bool isAtEnd = corners.contains(plan.end) && (!ends.empty() || !corners.contains(plan.start));
+      const double share = isAtEnd ? 1 : 0;  // a round rim may be one edge: it is asked at both its ends
+      const std::vector<On> there = OnAt(plan, share);
+      if (on.empty()) on = there;
+      if (on.back().surface->Surface() != there.back().surface->Surface()) on.push_back(there.back());
+      ends.push_back(ImageAt(plan, share));
+    }
+    const double width = (ends[0] - ends[1]).Modulus(), depth = DepthAt(planOf(iBay.before));
+    gp_XYZ corner = (ends[0] + ends[1]) / 2;
+    MeetingLimits limits = LimitsFor(depth);
+    limits.reach = width + depth;
+    if (!Meet(corner, on, limits)) return;
+    for (const TopoDS_Edge& edge : iBay.edges) planOf(edge).isGone = true;
+    for (Plan& plan : _plans)
+      for (int* const end : {&plan.start, &plan.end})
+        if (corners.contains(*end)) *end = *corners.begin();
   }
 
   /// The surfaces of an edge as a start at one of its places.
@@ -172,6 +202,7 @@ class Mover {
   void PlaceVertices() {
     std::vector<std::vector<std::pair<const Plan*, double>>> ends(_vertices.Extent());
     for (const Plan& plan : _plans) {
+      if (plan.isGone) continue;
       ends[plan.start].push_back({&plan, 0});
       if (plan.end != plan.start) ends[plan.end].push_back({&plan, 1});
     }
