@@ -4,10 +4,8 @@
 
 /// How large a part is by its vertices: the same however it is turned, which a box is not.
 QORExport double QORMeasureSize(QORBody* iPart);
-/// The unit in which a part was drawn, in mm: 25.4 where clearly more of its lengths are round numbers of inches,
-/// else 1. So the same part told 25.4 times as large has a unit that is as much larger.
-QORExport double QORFindUnit(QORBody* iPart);
-/// The size of a part in that unit, times the power of ten that brings it between these two: one for all units.
+/// The same for a part in mm, cm or inches: its size in the unit in which it was drawn, times the power of ten that
+/// brings it between these two. A part whose lengths are round in none gets the least size.
 QORExport double QORFindRoundSize(QORBody* iPart, double iLeast, double iMost);
 
 /// One solid, one answer: a copy of a part that has the same place, turn and size however the part lies, in whatever

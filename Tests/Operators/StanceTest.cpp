@@ -26,11 +26,14 @@ TEST(Stance, OfAPartWithLemonsInItsCorners) {
   EXPECT_NEAR(Measures::Volume(stance.GetResult()), 8 * Measures::Volume(box), 1e-3);
 }
 
-// 12.5 x 7.25 x 3, as drawn in mm, then told in cm and in inches as if these were mm, and back.
-TEST(Stance, FindsTheUnitOfADrawing) {
-  for (const auto& [scale, unit] : {std::pair(1., 1.), {.1, 1.}, {25.4, 25.4}, {2.54, 25.4}}) {
-    OneRun run;
-    EXPECT_EQ(QORFindUnit(Shapes::Box(&run.factory, 12.5 * scale, 7.25 * scale, 3 * scale)), unit) << scale;
+// Drawn in mm, then told in cm and in inches as if these were mm, and back.
+TEST(Stance, HasOneSizeInAllUnits) {
+  OneRun run;
+  const double size = QORMeasureSize(Shapes::Box(&run.factory, 12.5, 7.25, 3));
+  for (const double scale : {1., .1, 25.4, 2.54}) {
+    EXPECT_NEAR(QORFindRoundSize(Shapes::Box(&run.factory, 12.5 * scale, 7.25 * scale, 3 * scale), 10, 99), size, 1e-9);
+    const double odd = scale * QORPI;  // no unit makes these round
+    EXPECT_EQ(QORFindRoundSize(Shapes::Box(&run.factory, odd, odd / std::sqrt(2), odd / std::sqrt(3)), 10, 99), 10);
   }
 }
 

@@ -15,8 +15,6 @@
 
 double QORMeasureSize(QORBody* iPart) { return cutting::SizeOf(QORShapeRun::GetOwnShape(iPart)); }
 
-double QORFindUnit(QORBody* iPart) { return cutting::FindUnit(QORShapeRun::GetOwnShape(iPart)); }
-
 double QORFindRoundSize(QORBody* iPart, double iLeast, double iMost) {
   return cutting::FindRoundSize(QORShapeRun::GetOwnShape(iPart), iLeast, iMost);
 }

@@ -4,7 +4,7 @@
 #include <BRep_Tool.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
-#include <set>
+#include <map>
 
 #include "Ground/OwnAxes.h"
 #include "Ground/ShapeGroups.h"
@@ -24,33 +24,40 @@ int CountDigits(double iLength) {
   return count;
 }
 
-}  // namespace
-
+/// The unit in which a part was drawn, in mm: 25.4 where its lengths are clearly rounder in inches, else 1. So the same
+/// part told 25.4 times as large has a unit that is as much larger. 0 where no length is round in either.
 double FindUnit(const TopoDS_Shape& iPart) {
-  std::set<double> lengths;  // each once: a row of holes tells no more than one of them
+  std::map<double, double> lengths;  // each once: a row of holes tells no more than one of them
   for (const TopoDS_Shape& shape : CellsOf(iPart, TopAbs_EDGE)) {
     if (BRep_Tool::Degenerated(TopoDS::Edge(shape))) continue;
     const BRepAdaptor_Curve curve(TopoDS::Edge(shape));
     const bool isArc = curve.GetType() == GeomAbs_Circle;
     if (!isArc && curve.GetType() != GeomAbs_Line) continue;
     const double length = isArc ? curve.Circle().Radius() : curve.LastParameter() - curve.FirstParameter();
-    lengths.insert(std::round(length / QORSamePlace) * QORSamePlace);
+    lengths.emplace(std::round(length / QORSamePlace), length);
   }
   lengths.erase(0);
   constexpr double kInch = 25.4, kClearly = 2;
   for (double unit = 1;; unit *= kInch) {
-    int rounder = 0, longer = 0;
-    for (const double length : lengths) {
-      const int more = CountDigits(length / unit / kInch) - CountDigits(length / unit);
-      if (more) ++(more < 0 ? rounder : longer);
+    int saved = 0, lost = 0;  // digits, with the next unit
+    bool isTold = false;
+    for (const auto& [place, length] : lengths) {
+      constexpr int kRound = 3;  // so few digits hardly ever come about by chance
+      const int digits = CountDigits(length / unit), more = CountDigits(length / unit / kInch) - digits;
+      (more < 0 ? saved : lost) += std::abs(more);
+      isTold |= digits <= kRound;
     }
-    if (rounder <= kClearly * longer) return unit;
+    if (saved <= kClearly * lost) return isTold ? unit : 0;
   }
 }
 
+}  // namespace
+
 double FindRoundSize(const TopoDS_Shape& iPart, double iLeast, double iMost) {
   constexpr double kHair = 1e-6;  // the last digits
-  double size = SizeOf(iPart) / FindUnit(iPart);
+  const double unit = FindUnit(iPart);
+  if (unit == 0) return iLeast;  // there is nothing to keep round
+  double size = SizeOf(iPart) / unit;
   while (size > 0 && size < iLeast * (1 - kHair)) size *= 10;
   while (size > iMost) size /= 10;
   return size;
