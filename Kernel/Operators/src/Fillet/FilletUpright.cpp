@@ -23,9 +23,9 @@
 
 namespace {
 
-/// Measured from its lowest corners, a part that was drawn in round numbers has them still. It stands the way in which
-/// most parts are drawn: with most of it near the origin. Its mirror image stands beside it as one.
-gp_Trsf FromLowest(const TopoDS_Shape& iShape, gp_Trsf ioWay) {
+/// It stands the way in which most parts are drawn: with most of it near the origin. Its mirror image stands beside it
+/// as one.
+gp_Trsf Upright(gp_Trsf ioWay) {
   gp_Trsf turned;
   turned.SetMirror(gp_Pnt());
   ioWay.PreMultiply(turned);
@@ -34,12 +34,6 @@ gp_Trsf FromLowest(const TopoDS_Shape& iShape, gp_Trsf ioWay) {
     mirrored.SetMirror(gp_Ax2(gp_Pnt(), gp::DY()));
     ioWay.PreMultiply(mirrored);
   }
-  gp_XYZ lowest(RealLast(), RealLast(), RealLast());
-  for (const TopoDS_Shape& vertex : cutting::CellsOf(iShape, TopAbs_VERTEX)) {
-    const gp_Pnt place = BRep_Tool::Pnt(TopoDS::Vertex(vertex)).Transformed(ioWay);
-    for (int i = 1; i <= 3; i++) lowest.SetCoord(i, std::min(lowest.Coord(i), place.Coord(i)));
-  }
-  if (lowest.X() < RealLast()) ioWay.SetTranslationPart(ioWay.TranslationPart() - lowest);
   return ioWay;
 }
 
@@ -49,7 +43,7 @@ gp_Trsf FindWay(const TopoDS_Shape& iShape) {
     std::optional<gp_Trsf> way;
   };
   std::optional<gp_Trsf>& way = QORKeptForRun<Known>().way;
-  if (!way) way = FromLowest(iShape, cutting::FindOwnAxes(iShape, QORFindFilletSize(iShape)));
+  if (!way) way = cutting::FromLowest(iShape, Upright(cutting::FindOwnAxes(iShape, QORFindFilletSize(iShape))));
   return *way;
 }
 
