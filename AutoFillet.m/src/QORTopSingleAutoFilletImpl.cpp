@@ -335,7 +335,7 @@ static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const st
                                                         std::vector<BlendRefusal>& ioRefusals) {
   std::unique_ptr<Rounding> made =
       RoundByForcedZones(iBody, iEdges, iOptions, iConfiguration, QORVUXProgressBar::OfRun(), ioRefusals);
-  const bool isDamaged = made->body && IsDamaged(iBody, made->body, iEdges);
+  const bool isDamaged = made->body && IsDamaged(iBody, *made, iEdges);
   const bool mayDiffer = iOptions.blendsLinearZones || iOptions.enhancesHardZones;  // from any other run
   if (!isDamaged && (mayDiffer || !made->isApart || (made->sharp.empty() && made->reduced.empty()))) return made;
   const FreshRun fresh;

@@ -382,7 +382,7 @@ std::unique_ptr<Rounding> RoundWithout(QORBody* iBody, const std::vector<SharpEd
   QORBody* const whole = PutAllBack(made->body, iBody, cleared.features, largest, iConfiguration, &made->journal);
   iBody->GetFactory()->Remove(std::exchange(made->body, whole), 1);
   made->journal.Tass();
-  if (made->body && IsDamaged(iBody, made->body, iEdges))
+  if (made->body && IsDamaged(iBody, *made, iEdges))
     iBody->GetFactory()->Remove(std::exchange(made->body, nullptr), 1);
   return made;
 }
@@ -453,7 +453,7 @@ std::unique_ptr<Rounding> RoundApart(QORBody* iBody, const std::vector<SharpEdge
   }
   made->isReviewed = true;
   made->journal.Tass();
-  if (IsDamaged(iBody, made->body, iEdges)) factory->Remove(std::exchange(made->body, nullptr), 1);
+  if (IsDamaged(iBody, *made, iEdges)) factory->Remove(std::exchange(made->body, nullptr), 1);
   return made;
 }
 

@@ -8,5 +8,5 @@
 /// and on demand which faces have gone with it, as far as that is known. Nor may it be unsound while the part was
 /// sound. To find out takes longer than many a fillet, and a single step of the kernel has been checked by then: it is
 /// for several of them.
-bool IsDamaged(QORBody* iBefore, QORBody* iRounded, const std::vector<SharpEdge>& iEdges,
+bool IsDamaged(QORBody* iBefore, Rounding& iMade, const std::vector<SharpEdge>& iEdges,
                std::unordered_set<QORFace*>* oLost = nullptr);

@@ -69,7 +69,7 @@ bool RoundedPart::Round(const std::vector<SharpEdge>& iEdges, int& oCount) {
   oCount = int(now.size());
   if (now.empty()) return true;
   const std::unique_ptr<Rounding> next = RoundByKernel(GetBody(), now, _configuration);
-  if (!next->body || !IsDamaged(GetBody(), next->body, now)) return Add(*next, origins), true;
+  if (!next->body || !IsDamaged(GetBody(), *next, now)) return Add(*next, origins), true;
   next->body->GetFactory()->Remove(next->body, 1);
   return false;
 }

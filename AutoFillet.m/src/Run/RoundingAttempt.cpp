@@ -94,10 +94,10 @@ bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther, const std::vector<S
     return (std::ranges::any_of(iAsked, isOther) || !TakesFrom(ioOther)) &&
            GetScore(iAsked).IsBetterThan(ioOther.GetScore(iAsked), resolution);
   };
-  return scoresMore() && !IsDamaged(_part, _made->body, _edges);
+  return scoresMore() && !IsDamaged(_part, *_made, _edges);
 }
 
 bool RoundingAttempt::LeavesFewerSharp(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked) {
   return _made->body && ioOther._made->body && GetScore(iAsked).lost < ioOther.GetScore(iAsked).lost &&
-         !IsDamaged(_part, _made->body, _edges);
+         !IsDamaged(_part, *_made, _edges);
 }

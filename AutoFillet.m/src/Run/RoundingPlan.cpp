@@ -54,7 +54,7 @@ std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
   while (true) {
     std::unique_ptr<Rounding> made = RoundByKernel(_body, iEdges, _configuration, _keep, _corners);
     std::unordered_set<QORFace*> lost;
-    if (!made->body || !IsDamaged(_body, made->body, all, &lost)) {
+    if (!made->body || !IsDamaged(_body, *made, all, &lost)) {
       if (guilty.empty()) return made;
       RoundedPart part(_body, _configuration);
       RoundedPart::Origins origins;
