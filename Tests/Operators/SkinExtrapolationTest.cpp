@@ -424,6 +424,26 @@ TEST(SkinExtrapol, BesideASharpCornerTheStripIsRound) {
               8 * 2 / 2. + 8 + .5 + (M_PI / 2 - sharp) / 2, 1e-5);
 }
 
+// The upper side of a plate is the parabola y = x² / 8 from its apex on, where its radius is 4; below it the plate goes
+// off at 45 degrees. Moved by a length L of more than 4 along its normals (−x, 4) / r, with r = √(x² + 16), that side
+// begins with a hook, and comes out of it where it crosses the circle about the corner: L = r (48 + r²) / 64, here at
+// x = 3 and r = 5.
+TEST(SkinExtrapol, BesideASharpCornerABorderMayBendMoreThanTheStripIsWide) {
+  OneRun run;
+  QORBody* const plate = Shapes::FlatFace(&run.factory, {{-5, 5, 0}, {8, -8, 0}, {8, 10, 0}, {-5, 10, 0}});
+  QORBody* const parabola =
+      Shapes::SplineStrip(&run.factory, {{-1, 1 / 8., -1}, {4, -9 / 8., -1}, {9, 81 / 8., -1}}, {0, 0, 2});
+  QORBody* const face = run.Result(QORCreateTopSplitShell(&run.factory, run.data, plate, parabola, 2));
+  ASSERT_NEAR(Measures::Area(face), 8 * 8 * 8 / 24. + 8 * 8 / 2., 1e-4);
+  const double length = 5 * (48 + 25) / 64.;
+  std::unique_ptr<QORSkinExtrapol> extrapol(QORCreateSkinExtrapol(&run.factory, run.data, face));
+  extrapol->SetDefaultExtrapolationValue(length);
+  extrapol->Run();
+  EXPECT_TRUE(Measures::IsValid(extrapol->GetResult()));
+  const QORMathPoint corner(3 - length * 3 / 5, 9 / 8. + length * 4 / 5, 0);
+  EXPECT_LT(Measures::Distance(Shapes::VertexAt(extrapol->GetResult(), corner), corner), 1e-4);
+}
+
 TEST(SkinExtrapol, WhatIsFlatOrRoundInTruthGoesOnSo) {
   // The sides of chips are lofts. This one, 12 wide below, 2 above and 12 high, would come to a point 2.4 higher. Its
   // sides are 13 long; tan 56.31 = 3 / 2 and tan 33.69 = 2 / 3 are those of half its turns.

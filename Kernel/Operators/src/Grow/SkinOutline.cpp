@@ -128,8 +128,52 @@ bool Outline::AppendCorner(const Border& iBefore, const Border& iNext, double& o
     oStart = meeting->second;
     return false;
   }
-  if (turn > 0) AppendPivot(here, true, 0, turn);
+  if (turn > 0) {
+    AppendPivot(here, true, 0, turn);
+    oStart = CutHooks(here, next);
+  }
   return turn < 0;
+}
+
+// Where a border is bent more than the length at its end, its rail runs back there, and forth again farther on. The
+// share of the border up to that turn, 0 where it does not run back.
+static double HookOf(const Border& iBorder, bool iAtEnd) {
+  constexpr double kStep = 1e-5;
+  const auto runsBack = [&](double off) {
+    const double share = iAtEnd ? 1 - off : off, next = iAtEnd ? share - kStep : share + kStep;
+    const gp_Vec way(PointAt(iBorder.surface, iBorder.Rail(share)), PointAt(iBorder.surface, iBorder.Rail(next)));
+    return way * iBorder.Travel(share) * (next - share) < 0;
+  };
+  double low = 0, high = 0;
+  while (runsBack(high)) {
+    low = high, high += 1. / kSegments;
+    if (high > .5) return 0;
+  }
+  while (high - low > kStep) {
+    const double middle = (low + high) / 2;
+    (runsBack(middle) ? low : high) = middle;
+  }
+  return high;
+}
+
+// Such a hook crosses the arc about the corner so flatly that segments tell no place, or two: both end there at once.
+// The share at which the rail of the next border begins.
+double Outline::CutHooks(const Border& iBefore, const Border& iNext) {
+  constexpr double kCrossing = 1.5;  // hooks from the corner, where the bend of the border changes evenly
+  const Border arc = borders.back();
+  const auto cut = [&](const Border& border, bool atEnd, double& ioArcEnd, double& ioEnd) {
+    const double hook = HookOf(border, atEnd);
+    if (hook == 0) return;
+    const auto found = Meet(
+        _surface, [&](double share) { return arc.Rail(share); }, [&](double share) { return border.Rail(share); },
+        {ioArcEnd, atEnd ? 1 - kCrossing * hook : kCrossing * hook}, 1e-6, 1e-6);
+    if (!found || found->first < 0 || found->first > 1 || found->second < 0 || found->second > 1) return;
+    ioArcEnd = found->first, ioEnd = found->second;
+  };
+  double start = 0;
+  cut(iBefore, true, _from.back(), *(_to.end() - 2));
+  cut(iNext, false, _to.back(), start);
+  return start;
 }
 
 Outline::Line Outline::LineAlong(const Path& iPath, double iFrom, double iTo, Line::Kind iKind, int iNumber) {

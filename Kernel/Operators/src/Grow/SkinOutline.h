@@ -87,6 +87,7 @@ class Outline {
   void AddBorders(const OutlineRun& iRun);
   void Append(const Border& iBorder, double iFrom, double iTo);
   bool AppendCorner(const Border& iBefore, const Border& iNext, double& oStart);
+  double CutHooks(const Border& iBefore, const Border& iNext);
   void AppendPivot(const Border& iBorder, bool iAtLast, double iFromAngle, double iToAngle);
   double LeanOf(const Side& iSide, const Border& iBorder, bool iAtEnd) const;
   static Line LineAlong(const Path& iPath, double iFrom, double iTo, Line::Kind iKind, int iNumber = -1);
