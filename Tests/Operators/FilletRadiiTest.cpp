@@ -2,9 +2,11 @@
 
 #include <array>
 #include <cmath>
+#include <ctime>
 #include <memory>
 
 #include "Geometry/Surfaces.h"
+#include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -110,4 +112,17 @@ TEST(FilletRadii, TellHowTheyChange) {
   }
   ASSERT_EQ(found.size(), 1u);
   EXPECT_NEAR(found[0], 1.5, 1e-3);
+}
+
+// Triangles as fine as a tenth of this radius are a hundred times finer than anything that counts: those of a torus
+// beside the strip took minutes.
+TEST(FilletRadii, AsSmallAsTheResolutionTakeNoTime) {
+  OneRun run;
+  constexpr int kCut = 3;
+  QORBody* const ring =
+      run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), kCut, Shapes::Torus(&run.factory, 20, 8),
+                                        Shapes::Box(&run.factory, 60, 12, 60, {0, -6, 0})));
+  const std::clock_t start = std::clock();
+  TakenFrom(run, ring, {{{18, -6, 0}, 0.002}});
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 10);
 }

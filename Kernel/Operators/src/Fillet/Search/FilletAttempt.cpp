@@ -169,7 +169,7 @@ double Attempt::GetSag() const {
   double radius = 0;
   for (const Target& one : _work->Targets())
     if (one.rank != size_t(-1)) radius = std::max(radius, one.radius);
-  return 0.1 * radius;
+  return radius > 0 ? std::max(0.1 * radius, QORResolution) : 0;  // nothing finer counts
 }
 
 // Whether all new and changed faces work out; else the edges whose fillets spoil them, as far as they are known. A face
