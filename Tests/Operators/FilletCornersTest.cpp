@@ -12,6 +12,7 @@
 #include "Support/OneRun.h"
 #include "Support/Polyhedra.h"
 #include "Support/Shapes.h"
+#include "Topology/BodyBuilding.h"
 
 namespace {
 
@@ -23,7 +24,6 @@ enum { kUnite = 1, kCommon = 2 };
 // each of them a notch is in line with the lower border of the band, so that no strip along one of them meets the
 // other.
 TEST(FilletCorners, ANotchMayGoOnInLineWithARidge) {
-  QORGeoFactory factory;
   const auto side = [](double length) {
     return std::vector<std::array<double, 2>>{
         {0.32, 0}, {length - 0.32, 0}, {length, 2}, {length, 3}, {length - 0.5, 3}, {length - 1, 6},
@@ -32,24 +32,32 @@ TEST(FilletCorners, ANotchMayGoOnInLineWithARidge) {
   std::vector<QORMathPoint> along, across;
   for (const auto& [at, height] : side(10)) along.emplace_back(at, 0, height);
   for (const auto& [at, height] : side(8)) across.emplace_back(0, at, height);
-  QORBody* solid = Shapes::Combined(&factory, kCommon, Shapes::Bar(&factory, along, {0, 8, 0}),
-                                    Shapes::Bar(&factory, across, {10, 0, 0}));
-  for (const double y : {1., 5.4})
-    solid = Shapes::Combined(&factory, kUnite, solid, Shapes::Box(&factory, 8, 1.6, 1, {-3, y, 2}));
-  QORDynFilletRadius radius(0.3);
-  QORListPtrQORDynFilletRadius radii;
-  radii.Append(&radius);
-  QORDynEdgeFilletRibbon ribbon(solid->GetEdges(), radii, 0, {});
-  QORVUXJournalList journal(0);
-  const std::unique_ptr<QORDynAdvancedFillet> fillet(
-      QORCreateDynAdvancedFillet(&factory, QORTopData(0, &journal), solid));
-  fillet->SetMultiRibbonSafeMode(true);
-  fillet->Append(&ribbon);
-  fillet->Run();
-  const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
-  EXPECT_FALSE(warning);
-  EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
-  EXPECT_TRUE(JournalIsComplete({solid}, fillet->GetResult(), &journal));
+  for (const double hand : {1, -1}) {  // the housing, and its mirror image
+    SCOPED_TRACE(hand);
+    QORGeoFactory factory;
+    QORBody* housing = Shapes::Combined(&factory, kCommon, Shapes::Bar(&factory, along, {0, 8, 0}),
+                                        Shapes::Bar(&factory, across, {10, 0, 0}));
+    for (const double y : {1., 5.4})
+      housing = Shapes::Combined(&factory, kUnite, housing, Shapes::Box(&factory, 8, 1.6, 1, {-3, y, 2}));
+    QORTransfoManager copies({QORMath3x3Matrix({1, 0, 0}, {0, hand, 0}, {0, 0, 1}), {}}, &factory);
+    copies.Add(housing);
+    copies.Run();
+    QORBody* const solid = static_cast<QORBody*>(copies.ReadImage(housing));
+    QORDynFilletRadius radius(0.3);
+    QORListPtrQORDynFilletRadius radii;
+    radii.Append(&radius);
+    QORDynEdgeFilletRibbon ribbon(solid->GetEdges(), radii, 0, {});
+    QORVUXJournalList journal(0);
+    const std::unique_ptr<QORDynAdvancedFillet> fillet(
+        QORCreateDynAdvancedFillet(&factory, QORTopData(0, &journal), solid));
+    fillet->SetMultiRibbonSafeMode(true);
+    fillet->Append(&ribbon);
+    fillet->Run();
+    const std::unique_ptr<QORTopOpInError> warning(fillet->GetWarning());
+    EXPECT_FALSE(warning);
+    EXPECT_TRUE(Measures::IsValid(fillet->GetResult()));
+    EXPECT_TRUE(JournalIsComplete({solid}, fillet->GetResult(), &journal));
+  }
 }
 
 // A pyramid, 40 wide and 30 high. Its sides meet the base at 56 degrees, and four edges meet at the tip. One ball rolls

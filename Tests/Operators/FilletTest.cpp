@@ -1158,19 +1158,24 @@ TEST(Fillet, PatchesCoverBendsTighterThanTheBall) {
   }
 }
 
-// Two boxes lie on each other askew. Where their outlines cross, ridges go on as notches: turned half round, matter and
-// air change places there, so that a patch adds what it takes away.
+// Two boxes lie on each other askew, whichever way. Where their outlines cross, ridges go on as notches: turned half
+// round, matter and air change places there, so that a patch adds what it takes away.
 TEST(Fillet, PatchesBetweenRidgesAndNotchesTakeAsMuchAsTheyAdd) {
-  QORGeoFactory factory;
-  QORBody* const lower = Shapes::Box(&factory, 40, 40, 10);
-  QORBody* const upper = Shapes::Box(&factory, 30, 30, 10, {-10, -10, 10});
-  QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, lower, upper));
-  Filleted result;
-  Fillet(result, solid, EdgesAt(solid, {{0, 30, 10}, {0, 10, 10}, {-5, 20, 10}, {10, 20, 10}}), 2);
-  ASSERT_TRUE(result.body);
-  EXPECT_TRUE(Measures::IsValid(result.body));
-  const double ridges = 20 + 10, notches = 20 + 20;
-  EXPECT_NEAR(Measures::Volume(result.body), Measures::Volume(solid) + 4 * (notches - ridges) * spandrel, 0.05);
+  for (const bool isLeft : {true, false})
+    for (const bool isBefore : {true, false}) {
+      SCOPED_TRACE(testing::Message() << isLeft << isBefore);
+      QORGeoFactory factory;
+      const auto at = [&](double x, double y) { return QORMathPoint(isLeft ? x : 40 - x, isBefore ? y : 40 - y, 10); };
+      QORBody* const lower = Shapes::Box(&factory, 40, 40, 10);
+      QORBody* const upper = Shapes::Box(&factory, 30, 30, 10, at(isLeft ? -10 : 20, isBefore ? -10 : 20));
+      QORBody* const solid = ResultOf(QORPGMCreateDynBoolean(&factory, QORTopData(), 1, lower, upper));
+      Filleted result;
+      Fillet(result, solid, EdgesAt(solid, {at(0, 30), at(0, 10), at(-5, 20), at(10, 20)}), 2);
+      ASSERT_TRUE(result.body);
+      EXPECT_TRUE(Measures::IsValid(result.body));
+      const double ridges = 20 + 10, notches = 20 + 20;
+      EXPECT_NEAR(Measures::Volume(result.body), Measures::Volume(solid) + 4 * (notches - ridges) * spandrel, 1e-3);
+    }
 }
 
 // The same corner with a ridge little longer than the patch: its middle still gets the ball.

@@ -126,7 +126,7 @@ double FindAligned(const std::vector<Direction>& iDirections, const Axes& iAxes)
   return aligned;
 }
 
-using Moments = std::array<double, 20>;
+using Moments = std::array<double, 21>;
 
 /// How the places are spread along the axes, and where the direction points. Whatever turns one axis round changes the
 /// sign of some of them, unless the part is symmetric.
@@ -149,7 +149,8 @@ bool IsMore(const Moments& iOne, const Moments& iOther) {
 }
 
 /// Without a direction from outside it is null.
-Axes FindAxes(const std::vector<Place>& iPlaces, const std::vector<Direction>& iDirections, const gp_XYZ& iUp) {
+Axes FindAxes(const std::vector<Place>& iPlaces, const std::vector<Direction>& iDirections, const gp_XYZ& iUp,
+              Hand iHand) {
   const auto findAlong = [&](const gp_XYZ& axis) { return FindSquare(axis, iDirections, iPlaces); };
   const auto findAligned = [&](const gp_XYZ& axis, const gp_XYZ& along) {
     return FindAligned(iDirections, {along, axis.Crossed(along), axis});
@@ -170,7 +171,8 @@ Axes FindAxes(const std::vector<Place>& iPlaces, const std::vector<Direction>& i
           for (const double hand : {1, -1}) {
             const gp_XYZ z = up * ofUp, x = along * ofAlong;
             const Axes axes{x, z.Crossed(x) * hand, z};
-            const Moments moments = FindMoments(iPlaces, iUp, axes);
+            Moments moments = FindMoments(iPlaces, iUp, axes);
+            moments.back() = iHand == (hand > 0 ? Hand::Right : Hand::Left);  // where nothing else tells them apart
             if (!most || IsMore(moments, *most)) most = moments, best = axes;
           }
   return best;
@@ -194,7 +196,7 @@ double SizeOf(const TopoDS_Shape& iPart) {
   return 2 * farthest;
 }
 
-gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, double iSize, const std::optional<gp_Dir>& iUp) {
+gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, double iSize, const std::optional<gp_Dir>& iUp, Hand iHand) {
   const QORShapes edges = CellsOf(iPart, TopAbs_EDGE);
   std::vector<Place> places = FindPlaces(edges);
   gp_XYZ middle;
@@ -205,7 +207,7 @@ gp_Trsf FindOwnAxes(const TopoDS_Shape& iPart, double iSize, const std::optional
   middle /= total;
   const gp_XYZ centre = FindCentre(CellsOf(iPart, TopAbs_VERTEX));
   for (Place& one : places) one.point = (one.point - middle) / size, one.weight /= total;
-  const Axes axes = FindAxes(places, FindDirections(iPart, edges), iUp ? iUp->XYZ() : gp_XYZ());
+  const Axes axes = FindAxes(places, FindDirections(iPart, edges), iUp ? iUp->XYZ() : gp_XYZ(), iHand);
   const double scale = iSize / size;
   gp_Trsf way;
   std::array<double, 12> values;

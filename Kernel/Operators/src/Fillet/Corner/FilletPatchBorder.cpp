@@ -37,7 +37,8 @@ void PutOnPatch(const TopoDS_Edge& edge, const Handle(Geom_Surface) & surface, c
 }
 
 // Places of the border on a polygon in the unit circle. It has a corner at both ends of each strip; between strips the
-// border runs on smoothly over edges that have none.
+// border runs on smoothly over edges that have none. The middle of its second side lies ahead: where the first one is
+// the end of a strip, patches of symmetric corners are symmetric themselves.
 class Polygon {
  public:
   explicit Polygon(const std::vector<CornerSide>& sides) : _sides(sides) {
@@ -57,7 +58,7 @@ class Polygon {
     const size_t i = std::clamp<size_t>(std::ranges::upper_bound(_corners, _starts[side]) - _corners.begin(), 1,
                                         _corners.size() - 1);
     const auto corner = [&](size_t k) {
-      const double angle = 2 * M_PI * _corners[k] / _starts.back();
+      const double angle = 2 * M_PI * (_corners[k] - (_starts[1] + _starts[2]) / 2) / _starts.back();
       return gp_XY(std::cos(angle), std::sin(angle));
     };
     const double share = (place - _corners[i - 1]) / (_corners[i] - _corners[i - 1]);
@@ -220,6 +221,8 @@ const KnownSpan* FindKnown(const KnownSpans& spans, std::vector<CornerSide>& sid
         gp_Trsf mirror;
         mirror.SetMirror(gp_Ax2(here->frame.Location(), here->frame.YDirection()));
         move.PreMultiply(mirror);
+        // What is the second side there is the last but one here.
+        std::ranges::rotate(turned, turned.begin() + long((2 * turned.size() - 3) % turned.size()));
       }
       sides = turned;
       return &*known;

@@ -231,8 +231,11 @@ Patch::Tip Way::TipAt(bool atEnd) const {
   const std::array<int, 2>& sides = atEnd ? _sides.back() : _sides.front();
   Patch::Tip tip{atEnd ? _guide.GetLength() : 0, {}};
   const gp_Pnt point = BRep_Tool::Pnt(vertex);
-  std::optional<gp_Vec> normal;  // the same on both faces; one that comes to a point itself has none
-  for (int i : {0, 1}) {
+  // The same on both faces; one that comes to a point itself has none. A ball that leans on an edge on one side lies
+  // against the face on the other.
+  std::optional<gp_Vec> normal;
+  const size_t leaning = _leans[atEnd].empty() ? 0 : _leans[atEnd].front().side;
+  for (const size_t i : {leaning, 1 - leaning}) {
     const Support support = SupportOf(Face(sides[i]));
     const Border border(edge, Face(sides[i]));  // where a face comes to a point, its vertex has many places
     const gp_XY place = atEnd == (edge.Orientation() == TopAbs_FORWARD) ? border.End() : border.Start();
