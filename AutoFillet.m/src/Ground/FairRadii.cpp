@@ -122,7 +122,11 @@ bool FairRadii::AreExceeded() const {
 void FairRadii::LookBeside(const Edge& iEdge, const Edge& iOther, size_t iSide, Room& ioRoom) const {
   const SharpEdge &own = iEdge.edge, &other = iOther.edge;
   const double both = iEdge.reach + (own.isConvex == other.isConvex ? iOther.reach : 0);
-  const double farthest = std::max(ioRoom.firm, ioRoom.yielding) * both;
+  // Whether the face would give way hangs on the angles alone.
+  const QORFaceRoom room{both, 0, {iEdge.turn, iOther.turn}};
+  const bool givesWay = room.GetFate({2, 2}, 0) == QORFaceRoom::GivesWay;
+  double& most = givesWay ? ioRoom.yielding : ioRoom.firm;
+  const double farthest = most * both;
   if (Meet(own.edge, other.edge) || iEdge.box.SquareDistanceTo(iOther.box) >= farthest * farthest) return;
   const size_t beyond = other.sides[0] == own.sides[iSide] ? 0 : 1;
   const auto measure = [&](const QORMathPoint& here, const QORMathPoint& there) {  // endless where it is not across
@@ -152,12 +156,8 @@ void FairRadii::LookBeside(const Edge& iEdge, const Edge& iOther, size_t iSide, 
     if (!IsEnd(own.edge, here) || !IsEnd(other.edge, there)) width = std::min(width, measure(here, there));
   }
   if (width >= farthest) return;
-  const double radius = width / both;
-  const QORFaceRoom room{width, 0, {iEdge.turn, iOther.turn}};
-  if (room.GetFate({2 * radius, 2 * radius}, 0) != QORFaceRoom::GivesWay)
-    ioRoom.firm = std::min(ioRoom.firm, radius);
-  else if (radius < ioRoom.yielding)
-    ioRoom.yielding = radius, ioRoom.turn = iOther.turn;
+  most = width / both;
+  if (givesWay) ioRoom.turn = iOther.turn;
 }
 
 /// Of the circle that touches the sides of a triangle, or of a disc; endless for all other faces.
@@ -185,8 +185,12 @@ double FairRadii::GetRoomOf(const Edge& iEdge, double iMost) const {
   for (const size_t side : {size_t(0), size_t(1)}) {
     QORFace* const face = iEdge.edge.sides[side];
     rooms[side] = {std::min(iMost, GetWidthWithin(iEdge, face) / (2 * iEdge.reach)), iMost};
+    // The nearest first: beside them, most of the others need no look.
+    std::vector<std::pair<double, size_t>> others;
     for (const size_t other : _onFace.at(face))
-      if (&_edges[other] != &iEdge) LookBeside(iEdge, _edges[other], side, rooms[side]);
+      if (&_edges[other] != &iEdge) others.emplace_back(iEdge.box.SquareDistanceTo(_edges[other].box), other);
+    std::ranges::sort(others);
+    for (const auto& [distance, other] : others) LookBeside(iEdge, _edges[other], side, rooms[side]);
   }
   double most = std::max(rooms[0].yielding, rooms[1].yielding);
   for (const size_t side : {size_t(0), size_t(1)}) {
