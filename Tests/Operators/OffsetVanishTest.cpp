@@ -236,6 +236,47 @@ QORBody* BlockWithFunnel(QORGeoFactory* iFactory) {
                           Shapes::Cone(iFactory, 3, 5, 10, {10, 10, 10}));
 }
 
+// A, E and M, 3 high, with strokes up to 0.9 wide: engraved in a plate of 30 x 25 x 4 with its middle at (5, 2.5), or
+// standing on it, by 0.4 either way.
+QORBody* PlateWithLetters(QORGeoFactory* iFactory, bool iEngraved) {
+  const double from = iEngraved ? 3.6 : 3.5;
+  const auto bar = [&](std::vector<QORMathPoint> outline) {
+    for (QORMathPoint& place : outline) place = {place[0], place[1], from};
+    return Shapes::Bar(iFactory, outline, {0, 0, 4.4 - from});
+  };
+  QORBody* const a = Shapes::Combined(
+      iFactory, 3, bar({{0, 0}, {0.6, 0}, {0.85, 0.7}, {1.75, 0.7}, {2, 0}, {2.6, 0}, {1.6, 3}, {1, 3}}),
+      Shapes::Bar(iFactory, {{1, 1.15, 3}, {1.6, 1.15, 3}, {1.3, 2.3, 3}}, {0, 0, 2}));
+  QORBody* const e = bar({{3, 0},
+                          {5, 0},
+                          {5, 0.5},
+                          {3.6, 0.5},
+                          {3.6, 1.2},
+                          {4.6, 1.2},
+                          {4.6, 1.75},
+                          {3.6, 1.75},
+                          {3.6, 2.5},
+                          {5, 2.5},
+                          {5, 3},
+                          {3, 3}});
+  QORBody* const m = bar({{5.4, 0},
+                          {5.9, 0},
+                          {5.9, 2.1},
+                          {6.7, 0},
+                          {7.1, 0},
+                          {7.9, 2.1},
+                          {7.9, 0},
+                          {8.4, 0},
+                          {8.4, 3},
+                          {7.7, 3},
+                          {6.9, 0.9},
+                          {6.1, 3},
+                          {5.4, 3}});
+  QORBody* plate = Shapes::Box(iFactory, 30, 25, 4, {-10, -10, 0});
+  for (QORBody* letter : {a, e, m}) plate = Shapes::Combined(iFactory, iEngraved ? 3 : 1, plate, letter);
+  return plate;
+}
+
 const double kSlit = std::tan(M_PI / 600);
 
 class VanishingOffset : public testing::TestWithParam<VanishingCase> {};
@@ -280,6 +321,18 @@ INSTANTIATE_TEST_SUITE_P(
                   {0, 20, 0});
             },
             1, 38. * 18 * 8},
+        VanishingCase{"EngravingThatGrowsTogether", [](QORGeoFactory* f) { return PlateWithLetters(f, true); }, -3.5,
+                      37. * 32 * 11},
+        VanishingCase{"LettersThatComeToNothing", [](QORGeoFactory* f) { return PlateWithLetters(f, false); }, 0.9,
+                      28.2 * 23.2 * 2.2},
+        // A bottle of radius 5 and height 10 in a block of 20 x 20 x 20; its neck has a radius of 1, its hollow stays.
+        VanishingCase{"NeckOfAHollow",
+                      [](QORGeoFactory* f) {
+                        QORBody* const hollow = Shapes::Combined(f, 1, Shapes::Cylinder(f, 5, 10, {10, 10, 5}),
+                                                                 Shapes::Cylinder(f, 1, 7, {10, 10, 14}));
+                        return Shapes::Combined(f, 3, Shapes::Box(f, 20, 20, 20), hollow);
+                      },
+                      -1.5, 23. * 23 * 23 - M_PI * 3.5 * 3.5 * 7},
         // The round goes, the crevice stays: 3 wide, and as deep as before.
         VanishingCase{"CreviceBesideARoundedCap", Shapes::BlockBesideRoundedCap, 1.5, 37. * 17 * 7 - 3 * 1 * 17},
         // Its sides fall by 4 in 1000. Moved apart they would meet 25 farther on: a flat end closes it behind its edge.

@@ -6,6 +6,7 @@
 #include "Offset/Settle/OffsetBevels.h"
 #include "Offset/Settle/OffsetCaps.h"
 #include "Offset/Settle/OffsetCorners.h"
+#include "Offset/Settle/OffsetPockets.h"
 #include "Offset/Settle/OffsetShims.h"
 #include "Offset/Settle/OffsetVanish.h"
 #include "Offset/Settle/OffsetWalls.h"
@@ -175,6 +176,7 @@ void SettleAsItIs(Model& ioModel, bool iCollapse, const std::function<void(const
 }  // namespace
 
 void Settle(Model& ioModel, bool iCollapse, const std::function<void(const Model&)>& iTellOpen) {
+  if (iCollapse) DropClosedPockets(ioModel);
   if (!ioModel.cusps.empty()) try {
       if (Model opened = ioModel; OpenCrevices(opened, iCollapse)) {
         ioModel = std::move(opened);
