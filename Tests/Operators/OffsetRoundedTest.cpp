@@ -292,6 +292,19 @@ TEST(RoundedBoss, GrowsWithAnArmAsWideAsItsBottom) {
   }
 }
 
+// Moved farther than the round is wide at its point, its side there misses the foot of the boss by more than that. It
+// grows as one that touches the foot exactly.
+TEST(RoundedBoss, GrowsWithARoundThatLeansOffItsFoot) {
+  for (const double way : {0.3, 1.}) {
+    QORGeoFactory factory;
+    const double exact = Measures::Volume(Grown(Shapes::PlateBesideBoss(&factory, 0), way));
+    for (const double lean : {0.5, -0.5, 2., -2.}) {
+      SCOPED_TRACE(testing::Message() << lean << " by " << way);
+      EXPECT_NEAR(Measures::Volume(Grown(Shapes::PlateBesideBoss(&factory, lean), way)), exact, 0.03);
+    }
+  }
+}
+
 // The round ends at the edge of the step, a little before it comes to the bottom, and goes on straight from there.
 TEST(RoundedPocket, GrowsBesideAStep) {
   constexpr double kCorner = 3.5, kGap = 1 - kPi / 4;

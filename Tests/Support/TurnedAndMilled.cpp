@@ -6,10 +6,14 @@
 #include <BRepFilletAPI_MakeFillet.hxx>
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <BRepPrimAPI_MakeCylinder.hxx>
+#include <BRep_Tool.hxx>
+#include <Geom_BSplineSurface.hxx>
 #include <ShapeUpgrade_UnifySameDomain.hxx>
 #include <TopExp.hxx>
+#include <TopExp_Explorer.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
 #include <TopoDS.hxx>
+#include <cmath>
 
 namespace Shapes {
 
@@ -63,6 +67,23 @@ QORBody* BlockWithRoundBesideStep(QORGeoFactory* iFactory, double iStrip) {
 QORBody* ShaftWithGroove(QORGeoFactory* iFactory) {
   const TopoDS_Shape ring = BRepAlgoAPI_Cut(Upright(0, 0, 14.5, 11, 1), Upright(0, 0, 14, 9, 2)).Shape();
   return FromOcct(iFactory, BRepAlgoAPI_Cut(Upright(0, 0, 0, 10, 30), ring).Shape());
+}
+
+QORBody* PlateBesideBoss(QORGeoFactory* iFactory, double iLean) {
+  const TopoDS_Shape plate = BRepPrimAPI_MakeBox(gp_Pnt(-12, -12, 0), gp_Pnt(12, 12, 4)).Shape();
+  const TopoDS_Shape boss = Rounded(Whole(BRepAlgoAPI_Fuse(plate, Upright(0, 0, 0, 3, 7))), {-3, 0, 4}, 2);
+  const TopoDS_Shape side = BRepPrimAPI_MakeBox(gp_Pnt(-20, -20, -1), gp_Pnt(20, -3, 20)).Shape();
+  const TopoDS_Shape part = Rounded(BRepAlgoAPI_Cut(boss, side), {8, -3, 4}, 0.4);
+  for (TopExp_Explorer x(part, TopAbs_FACE); x.More(); x.Next()) {
+    const auto round = Handle(Geom_BSplineSurface)::DownCast(BRep_Tool::Surface(TopoDS::Face(x.Current())));
+    for (int i = 1; !round.IsNull() && i <= round->NbVPoles(); i++) {  // its first side lies on the foot
+      const gp_Pnt foot = round->Pole(1, i), next = round->Pole(2, i), side = round->Pole(3, i);
+      const gp_Vec way(foot, next), up = way ^ (way ^ gp_Vec(foot, side));
+      if (up.Magnitude() > 1e-12)
+        round->SetPole(2, i, next.Translated(up.Normalized() * (std::tan(iLean * M_PI / 180) * way.Magnitude())));
+    }
+  }
+  return FromOcct(iFactory, part);
 }
 
 }  // namespace Shapes

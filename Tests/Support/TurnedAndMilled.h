@@ -15,4 +15,9 @@ QORExport QORBody* BlockWithRoundBesideStep(QORGeoFactory* iFactory, double iStr
 /// A shaft 30 long with a radius of 10 and in its middle a groove, 1 wide and 1 deep.
 QORExport QORBody* ShaftWithGroove(QORGeoFactory* iFactory);
 
+/// A plate 24 x 15 x 4 with a boss on it, radius 3 and height 3, whose foot is rounded by 2. The side of the plate
+/// touches the boss: a round of 0.4 between its upper edge and that side comes to a point there, at the top of the
+/// foot. It leans off the foot by an angle in degrees, as rounds in files do.
+QORExport QORBody* PlateBesideBoss(QORGeoFactory* iFactory, double iLean);
+
 }  // namespace Shapes

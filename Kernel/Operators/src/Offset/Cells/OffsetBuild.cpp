@@ -15,9 +15,30 @@
 #include "Offset/Cells/OffsetFaces.h"
 #include "Offset/Cells/OffsetSides.h"
 #include "Offset/Cells/OffsetTips.h"
+#include "Offset/Model/OffsetBefore.h"
 #include "Offset/Model/OffsetMeeting.h"
 
 namespace offsets {
+
+namespace {
+
+// A fillet from a file may lean off its wall by a degree where it runs out. Moved farther than it is wide there, it
+// leaves a gap beside the wall, or its border crosses itself.
+bool SpanLooseTip(Model& ioModel, int iFace) {
+  if (FindPole(ioModel, iFace) < 0) return false;
+  const Face& face = ioModel.faces[iFace];
+  const auto isLoose = [&](const Use& use) { return ioModel.edges[use.edge].tolerance > ioModel.loosest; };
+  if (std::ranges::none_of(face.loops[0], isLoose)) {
+    FitTolerances(ioModel);
+    if (BRepCheck_Analyzer(face.made).IsValid()) return false;
+  }
+  Model spanned = ioModel;
+  if (!SpanTip(spanned, iFace)) return false;
+  ioModel = std::move(spanned);
+  return true;
+}
+
+}  // namespace
 
 void Build(Model& ioModel) {
   BRep_Builder make;
@@ -38,6 +59,10 @@ void Build(Model& ioModel) {
     if (!ioModel.faces[i].alive) continue;
     try {
       BuildFace(ioModel, i);
+      if (SpanLooseTip(ioModel, i)) {
+        for (Edge& edge : ioModel.edges) edge.tolerance = QORSamePlace;
+        return Build(ioModel);
+      }
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       if (SpanTip(ioModel, i)) {

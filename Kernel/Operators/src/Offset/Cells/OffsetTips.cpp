@@ -47,13 +47,23 @@ bool SpanTip(Model& ioModel, int iFace) {
   const Edge &away = ioModel.edges[loop[1].edge], &far = ioModel.edges[loop[2].edge],
              &back = ioModel.edges[loop[3].edge];
   const gp_Pnt corners[] = {Along(far, loop[2].forward, 0), Along(far, loop[2].forward, 1)};
-  const auto pointAt = [&](const gp_Pnt2d& place) {
-    const double across = place.X(), along = place.Y();
+  const auto spanAt = [&](double across, double along) {
     const gp_XYZ between =
         Along(away, loop[1].forward, along).XYZ() * (1 - across) + Along(back, !loop[3].forward, along).XYZ() * across;
     const gp_XYZ bulge =
         Along(far, loop[2].forward, across).XYZ() - corners[0].XYZ() * (1 - across) - corners[1].XYZ() * across;
     return gp_Pnt(between + bulge * (along * along));
+  };
+  // In the middle it lies where the moved face does. Beside the point that one may be an arc, and the far end is an
+  // edge already.
+  const auto pointAt = [&](const gp_Pnt2d& place) {
+    constexpr double kBeside = 0.25;
+    const double across = place.X(), along = place.Y();
+    const gp_Pnt middle = spanAt(0.5, along);
+    gp_Pnt2d foot = face.on.Locate(middle);
+    gp_Vec normal;
+    const double lack = face.on.Lack(middle, foot, normal) * std::min({1., along / kBeside, (1 - along) / kBeside});
+    return spanAt(across, along).Translated(normal * (4 * across * (1 - across) * lack));
   };
   std::array<std::vector<double>, 2> knots;
   for (int i = 0; i <= 12; i++)
@@ -61,12 +71,13 @@ bool SpanTip(Model& ioModel, int iFace) {
   Carrier span(skins::SurfaceThrough(knots, pointAt), 1);
   const gp_Pnt middle = pointAt({0.5, 0.5});
   if (span.Normal({0.5, 0.5}) * face.on.NormalNear(middle) < 0) span.side = -1;
-  for (const double along : {0.25, 0.5, 0.75, 1.}) {
-    const gp_Pnt point = pointAt({0.5, along});
-    gp_Pnt2d foot = face.on.Locate(point);
-    gp_Vec normal;
-    if (std::abs(face.on.Lack(point, foot, normal)) > kLoose * ioModel.distance) return false;
-  }
+  for (const double along : {0.25, 0.5, 0.75, 1.})
+    for (const double across : {0.25, 0.5, 0.75}) {
+      const gp_Pnt point = pointAt({across, along});
+      gp_Pnt2d foot = face.on.Locate(point);
+      gp_Vec normal;
+      if (std::abs(face.on.Lack(point, foot, normal)) > kLoose * ioModel.distance) return false;
+    }
   face.spans = face.on.distance;
   face.on = span;
   return true;

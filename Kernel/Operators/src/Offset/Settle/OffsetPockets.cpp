@@ -38,7 +38,7 @@ class Mouth {
   double HeightOf(const gp_Pnt& iPlace) const { return gp_Vec(_origin, iPlace) * _up; }
   gp_Vec Up() const { return _up; }
 
-  /// How far a place lies within the first line alone, or all of them; negative outside.
+  /// How far a place lies within the first line; negative outside.
   double DepthOf(const gp_Pnt& iPlace) const { return DepthOf(Flat(iPlace), 1); }
 
   /// Whether no place within lies farther from the lines than this.
