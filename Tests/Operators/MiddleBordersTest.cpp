@@ -9,6 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "Maths/Boxes.h"
+#include "Operators/Fillet.h"
 #include "Operators/Middle.h"
 #include "Operators/Simplify.h"
 #include "Support/Combined.h"
@@ -571,4 +573,32 @@ TEST(MiddleBorders, HoldTheirCornersWhereSidesMeetInASharpEdge) {
   EXPECT_EQ(middle.GetResult()->GetNbDomains(), 1);
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
   EXPECT_TRUE(JournalIsComplete({cut}, middle.GetResult(), &run.journal));
+}
+
+// An arm 60 x 22 x 4 that runs into a hub, flush with it below. The foot of the hub and the upper edges of the arm
+// beside it are rounded: there the foot ends half a millimetre before the end of the arm, and below no line told where
+// the hub begins. Its tube had ended halfway up the arm.
+TEST(MiddleBorders, OfAHubWithARoundedFootReachDownToItsRim) {
+  OneRun run;
+  QORBody* const hub = Shapes::Cylinder(&run.factory, 10, 24, {60, 0, 0});
+  QORBody* const arm = Shapes::Box(&run.factory, 60, 22, 4, {0, -11, 0});
+  QORBody* const sharp = Whole(&run.factory, Shapes::Combined(&run.factory, 1, arm, hub));
+  QORListPtrQOREdge feet;
+  for (QOREdge* edge : sharp->GetEdges()) {
+    QORMathBox box;
+    edge->GetBox(box);
+    if (box.GetLow()[0] > 45 && std::abs(box.GetLow()[2] - 4) < 1e-3 && std::abs(box.GetHigh()[2] - 4) < 1e-3)
+      feet.Append(edge);
+  }
+  QORDynFilletRadius radius(0.5);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(feet, radii, 1, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(QORCreateDynAdvancedFillet(&run.factory, QORTopData(), sharp));
+  fillet->Append(&ribbon);
+  fillet->Run();
+  QORBody* const part =
+      Shapes::Combined(&run.factory, 3, fillet->GetResult(), Shapes::Cylinder(&run.factory, 6.5, 26, {60, 0, -1}));
+  constexpr double kMiddle = 8.25;
+  ExpectMiddle(run, Whole(&run.factory, part), 60 * 22 - M_PI / 2 * kMiddle * kMiddle + 2 * M_PI * kMiddle * 24);
 }

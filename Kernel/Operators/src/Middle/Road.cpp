@@ -91,9 +91,10 @@ void TakeIfWorth(Found& ioFound, const walls::Pairing& iPairing, Found iOther) {
 
 /// Of two middles that hold as much of the walls the larger one reaches their rims, where no place tells of them. Walls
 /// that end in lumps have none there: it would only go deeper into these.
-bool IsFuller(const walls::Pairing& iPairing, const Found& iOne, const Found& iOther) {
+/// `iPlay`: of their worth.
+bool IsFuller(const walls::Pairing& iPairing, const Found& iOne, const Found& iOther, double iPlay = kBetter) {
   constexpr double kMore = 1.01;  // less is a matter of how a border was laid
-  return iPairing.explained >= kWallsCount && std::abs(iOne.census.GetWorth() - iOther.census.GetWorth()) < kBetter &&
+  return iPairing.explained >= kWallsCount && std::abs(iOne.census.GetWorth() - iOther.census.GetWorth()) < iPlay &&
          iOne.census.pieces <= iOther.census.pieces && iOne.census.GetArea() > kMore * iOther.census.GetArea() &&
          iOne.GetFlaws(iPairing).AreWorth(iOther.GetFlaws(iPairing), 0);
 }
@@ -236,22 +237,25 @@ Found FindOnFaces(const walls::Pairing& iPairing, walls::Pairing iOther, Options
 Found FindUndivided(const walls::Pairing& iPairing, const Options& iOptions, Found& ioNearly) {
   const QORProgressStep step(0.3);  // it mostly ends early, or is the last thing that takes its time
   std::optional<UndividedSolid> whole = Undivided(iPairing);
-  if (iPairing.explained > kWallsCount)
-    for (const bool leadsOn : {true, false}) {
-      std::optional<walls::Pairing> atFeet =
-          DividedAtFeet(whole && whole->hadSteps ? whole->pairing : iPairing, leadsOn);
-      if (!atFeet) continue;
-      if (Found found = FindOnFaces(iPairing, std::move(*atFeet), iOptions, ioNearly);
-          !found.shape.IsNull() && (!leadsOn || found.census.IsWhole()))
-        return found;
-    }
-  Found found =
-      whole ? FindOnFaces(iPairing, std::move(whole->pairing), iOptions, ioNearly) : Found{{}, {iPairing, {}}, {}};
-  // Ribs that end in a lump go on through it where lines in the skin tell of them.
-  if (whole && !whole->hadSteps && !found.shape.IsNull() && found.census.inside > 0) {
+  const auto keepAsNearly = [&](Found& found) {
     if (found.census.GetWorth() > ioNearly.census.GetWorth()) ioNearly = found;
     found.shape.Nullify();
-  }
+  };
+  const auto findAtFeet = [&](Feet feet) {
+    std::optional<walls::Pairing> atFeet = DividedAtFeet(whole && whole->hadSteps ? whole->pairing : iPairing, feet);
+    return atFeet ? FindOnFaces(iPairing, std::move(*atFeet), iOptions, ioNearly) : Found{{}, {iPairing, {}}, {}};
+  };
+  const bool mayHaveFeet = iPairing.explained > kWallsCount;
+  if (mayHaveFeet)
+    for (const Feet feet : {Feet::Crossed, Feet::Plain})
+      if (Found found = findAtFeet(feet); !found.shape.IsNull() && (feet != Feet::Crossed || found.census.IsWhole()))
+        return found;
+  Found found = whole ? FindOnFaces(iPairing, whole->pairing, iOptions, ioNearly) : Found{{}, {iPairing, {}}, {}};
+  // Ribs that end in a lump go on through it where lines in the skin tell of them.
+  if (whole && !whole->hadSteps && !found.shape.IsNull() && found.census.inside > 0) keepAsNearly(found);
+  if (!found.shape.IsNull() || !mayHaveFeet) return found;
+  found = findAtFeet(Feet::BesideRims);
+  if (!found.shape.IsNull() && !found.census.IsWhole()) keepAsNearly(found);  // the solid as it is may do better
   return found;
 }
 
@@ -297,8 +301,12 @@ void TakeWithSmall(Found& ioFound, walls::Pairing& ioPairing, const Options& iOp
 
 /// The solid as it is may do worse than with other faces, though these did not give all that was asked of them.
 void TakeNearly(Found& ioFound, const walls::Pairing& iPairing, Found iNearly) try {
+  constexpr double kCorners = 2 * kBetter;  // where an arm and its hub meet, borders end in the matter for a bit
   iNearly.census = Census(iPairing, iNearly.shape, iNearly.census.meshed);
-  TakeIfWorth(ioFound, iPairing, std::move(iNearly));
+  if (!ioFound.shape.IsNull() && IsFuller(iPairing, iNearly, ioFound, kCorners))
+    ioFound = std::move(iNearly);
+  else
+    TakeIfWorth(ioFound, iPairing, std::move(iNearly));
 } catch (const Standard_Failure& failure) {  // the middle that was found before stays
   QORPassOnMishap(failure);
 }

@@ -98,6 +98,7 @@ class Mover {
     std::vector<On> on;             // their middles, then the rim
     std::vector<Carrier> rim;       // the face whose border leads along the rim, if any
     int start, end;                 // ranks of its vertices
+    Foot skin = nullptr;            // of the wall on whose middle it ends
     double ahead = 0;               // on the way out to the rim
     bool hasRim = false, isOpen = false, isPole = false, isSmooth = false, isGone = false, isBad = false;
   };
@@ -159,6 +160,7 @@ class Mover {
     if (!rim.surface) return;
     plan.hasRim = true;
     plan.ahead = rim.ahead;
+    plan.skin = rim.skin;
     plan.on.push_back({OwnFoot(rim.surface), rim.uv});
     if (rim.face >= 0) plan.rim.push_back({rim.face, walls::Border(_skin.Face(rim.face), iEdge)});
   }
@@ -218,7 +220,7 @@ class Mover {
     if (iEnds.size() != 2 || iEnds[0].first == iEnds[1].first) return;
     for (const auto& [plan, share] : iEnds)
       if (plan->isPole || !plan->hasRim || plan->carriers[0].face != iEnds[0].first->carriers[0].face) return;
-    if (PartStraight(iVertex, iEnds, kApart)) return;
+    if (PartStraight(iVertex, iEnds, kApart) || PartAtSkin(iVertex, iEnds, kApart)) return;
     for (const size_t i : {0, 1}) {
       const auto& [plan, share] = iEnds[i];
       const double depth = DepthAt(*plan);
@@ -255,6 +257,31 @@ class Mover {
       return false;
     BridgeFrom(*iEnds[0].first, iEnds[0].second, places[0], iVertex, places[1]);
     return true;
+  }
+
+  /// An arm is nearly as wide as the hub that it runs into: its side does not reach the middle of that. It ends at the
+  /// skin of the hub, and from there the border leads straight in.
+  bool PartAtSkin(int iVertex, const std::vector<std::pair<const Plan*, double>>& iEnds, double iApart) {
+    constexpr double kTangent = 0.98;  // cosine: an arm as wide as its hub has its sides run on along that
+    for (const size_t i : {0, 1}) {
+      const auto& [foot, share] = iEnds[i];
+      const auto& [side, sideShare] = iEnds[1 - i];
+      if (!foot->skin || side->skin) continue;
+      const double depth = DepthAt(*foot);
+      std::vector<On> both = OnAt(*foot, share), atSkin = OnAt(*side, sideShare), atMiddle = both;
+      both.push_back(atSkin.back());
+      gp_XYZ corner = ImageAt(*foot, share), end = corner;
+      if (Meet(corner, both, LimitsFor(depth))) return false;
+      atSkin.push_back({OwnFoot(foot->skin), foot->on.back().uv});
+      if (!Meet(end, atSkin, LimitsFor(depth))) return false;
+      gp_XYZ inner = end, normal, skin;
+      atSkin[1].surface->Off(end, atSkin[1].uv, normal), atSkin[2].surface->Off(end, atSkin[2].uv, skin);
+      if (std::abs(normal.Dot(skin)) > kTangent) return false;
+      if (!Meet(inner, atMiddle, LimitsFor(depth)) || (inner - end).Modulus() < iApart * depth) return false;
+      BridgeFrom(*foot, share, inner, iVertex, end);
+      return true;
+    }
+    return false;
   }
 
   /// One edge at a vertex ends at a place of its own, from where another one leads on to that of the next edge.

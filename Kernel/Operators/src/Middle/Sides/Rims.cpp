@@ -58,7 +58,11 @@ class RimFinder {
       if (_depth < 1e-12) return {_layout.EndAt(_next), there.uv};  // a step stays where it is
       if (there.out.Dot(_here.out) > kSmooth && FindBehindFoot(rim)) return rim;
       const double side = there.out.Dot(_out);
-      if (side < -kTurned) return {_layout.EndAt(_next), there.uv, true};  // the foot of another wall
+      if (side < -kTurned) {  // the foot of another wall
+        rim = {_layout.EndAt(_next), there.uv, true};
+        if (_layout.IsOther(_next)) rim.skin = _layout.OwnOf(_next);
+        return rim;
+      }
       if (side > kTurned && _layout.IsOther(_next) && IsCorner()) return {_layout.EndAt(_next), there.uv};
       if (FindBeside(there, rim)) return rim;
     }
@@ -97,6 +101,7 @@ class RimFinder {
       const walls::OnBorder at = _skin.Look(beyond, edge, kInside);
       if (_skin.Look(_next, edge, kInside).out.Dot(at.out) < kSmooth || at.out.Dot(_out) > most) continue;
       oRim = {_layout.EndAt(beyond), at.uv, true};
+      oRim.skin = _layout.IsOther(beyond) ? _layout.OwnOf(beyond) : nullptr;
       most = at.out.Dot(_out);
     }
     return most < kAcross;
@@ -132,6 +137,7 @@ class RimFinder {
   struct Ahead {
     gp_XYZ place, middle, way;
     walls::SolidRays::Hit hit;
+    bool isAtRim = false;  // else it leaves the part through the side of something beside the border
     double Cosine() const { return std::abs(hit.out.Dot(way)); }
   };
   std::optional<Ahead> LookAhead(double iShare, double iSide) const {
@@ -140,7 +146,7 @@ class RimFinder {
     Ahead ahead{at.place, MiddleBelow(at), out * iSide, {}};
     const gp_XYZ from = ahead.middle - ahead.way * (1e-3 * _depth);
     if (!_layout.GetPairing().rays->Cast(from, ahead.way, ahead.hit, 0, kReach * _depth)) return {};
-    if (ahead.hit.out.Dot(out) < kTurned || ahead.hit.face == _face) return {};
+    ahead.isAtRim = ahead.hit.out.Dot(out) >= kTurned && ahead.hit.face != _face;
     return ahead;
   }
 
@@ -150,10 +156,13 @@ class RimFinder {
     for (const double side : {1., -1.}) {
       std::vector<Ahead> all;
       bool isHere = false;
+      size_t beside = 0;
       for (const double share : kPlaces)
-        if (const std::optional<Ahead> ahead = LookAhead(share, side))
+        if (const std::optional<Ahead> ahead = LookAhead(share, side); ahead && ahead->isAtRim)
           all.push_back(*ahead), isHere |= share == kInside;
-      if (!isHere && 2 * all.size() < kPlaces.size()) continue;
+        else if (ahead && ahead->hit.face != _face)
+          beside++;
+      if (all.empty() || (!isHere && 2 * all.size() < kPlaces.size() - beside)) continue;
       Ahead rim = all[0];
       for (const Ahead& ahead : all)
         if (ahead.hit.length < rim.hit.length - kOn * _depth && ahead.Cosine() > rim.Cosine() - kOn) rim = ahead;
