@@ -751,6 +751,50 @@ TEST(Middle, OfABoreInABlockIsAParabolaBeforeEachSide) {
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
 }
 
+// A bore of 10 in a large block runs 2 below its top. Farther than 9 beside its axis, at 37 degrees, the two face each
+// other no more; the middle had gone on below all of the top.
+TEST(Middle, OfABoreInABlockEndsWithItsWall) {
+  OneRun run;
+  QORBody* const bore = Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 10, 62, {50, -1, 48}), {50, -1, 48},
+                                      QORMathVector(1, 0, 0), -pi / 2);
+  QORBody* const block = Without(&run.factory, Shapes::Box(&run.factory, 100, 60, 60), {bore});
+  QORTopMiddle middle(&run.factory, run.data, block);
+  middle.Run();
+  EXPECT_LT(Measures::Distance(middle.GetResult(), {50, 30, 59}), 0.01);
+  const double area = Measures::Area(middle.GetResult());
+  EXPECT_GT(area, 2 * 5 * 60);
+  EXPECT_LT(area, 2 * (9 + 3) * 60);  // with a rim
+  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+  EXPECT_TRUE(JournalIsComplete({block}, middle.GetResult(), &run.journal));
+}
+
+// Five fins 200 x 20 x 2 between a block of 20 x 60 x 20 and an end plate, flush above. A bore of 4 runs through the
+// block, 1 below its top: only there that is a wall. Its sheet had gone on below all of the top, and cut fins and
+// plate.
+TEST(Middle, OfFinsIsWholeBesideABoreInTheirBlock) {
+  double plain = 0;  // the fins go on a little into the block
+  for (const bool hasBore : {false, true}) {
+    OneRun run;
+    std::vector<QORBody*> walls{Shapes::Box(&run.factory, 2, 60, 20, {220, 0, 0})};
+    for (const double y : {3., 16., 29., 42., 55.}) walls.push_back(Shapes::Box(&run.factory, 200, 2, 20, {20, y, 0}));
+    QORBody* part = United(&run.factory, Shapes::Box(&run.factory, 20, 60, 20), walls);
+    if (hasBore)
+      part = Without(&run.factory, part,
+                     {Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 4, 62, {10, -1, 15}), {10, -1, 15},
+                                    QORMathVector(1, 0, 0), -pi / 2)});
+    QORTopSimplify whole(&run.factory, QORTopData(), part);
+    whole.Run();
+    QORTopMiddle middle(&run.factory, run.data, whole.GetResult());
+    middle.Run();
+    EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 5 + 6);
+    const double area = Measures::Area(middle.GetResult());
+    EXPECT_GE(area, 5 * 201 * 20 + 60 * 20 - 1e-3);
+    if (!hasBore) plain = area;
+    EXPECT_NEAR(area, plain, 1e-3);
+    EXPECT_TRUE(JournalIsComplete({whole.GetResult()}, middle.GetResult(), &run.journal));
+  }
+}
+
 // In the midst between a bore and the side 0.33 above it lies a parabola: the farther from the axis, the deeper. Where
 // the matter got three times as thick as usual, the middle came back to its usual depth, in a wave.
 TEST(Middle, GetsNoShallowerBesideABore) {

@@ -87,8 +87,7 @@ class Walk {
     _moved = MoveSides(_store, open, _tally, mayBeBoard && _options.isFlat);
     const bool hasNoSteps = _options.isFlat && !_tally.IsFlat();  // then there are none to leave out
     if (_moved.isGivenUp || hasNoSteps) return _tally.Counted({});
-    QORShapes sheets;
-    for (const BuiltSide& side : _moved.built) sheets.push_back(side.moved.shell);
+    QORShapes sheets = SheetsOfMoved();
     if (sheets.empty() && !_options.isApart && _options.least <= 0) {  // no border of a side could be followed
       const TopoDS_Shape pieces = FindByPieces(_sides, Census(_pairing, {}), _known, _options.poll, _options.progress);
       return _tally.Counted(pieces.IsNull() ? WithCornersNear(open) : pieces);
@@ -96,6 +95,7 @@ class Walk {
     Found best = _tally.Counted(cutting::Together(sheets));
     if (_options.isApart || sheets.empty() || best.census.covered < _options.least) return best;
     if (_options.isWholeOnly && _moved.HaveLost()) return best;
+    if (LeaveSpots(best.census)) sheets = SheetsOfMoved(), best = _tally.Counted(cutting::Together(sheets));
     // Where no side holds most of its walls there is no middle that joining could complete.
     if (IsFreeFormBlock() && best.census.covered < kHalf) return _tally.WithoutSlits(best);
     Found near = best;  // its borders have not gone through what they meet
@@ -111,6 +111,27 @@ class Walk {
     for (const TopoDS_Shape& apart : starts) GrowIfApart(best, apart);
     if (best.census.pieces > 1) GrowIfApart(best, WithoutAir(_tally.Counted(starts[0]).census));
     return WithEachApart(WithPieces(best, near));
+  }
+
+  QORShapes SheetsOfMoved() const {
+    QORShapes sheets;
+    for (const BuiltSide& side : _moved.built) sheets.push_back(side.moved.shell);
+    return sheets;
+  }
+
+  /// A bore may run so near below a face that it leaves a thin wall there, for a little way. The sheet of that face
+  /// would cross all others, and joins nothing. Where that is worth it, such a wall is added in the end.
+  bool LeaveSpots(const Census& iCensus) {
+    constexpr double kSpot = 0.1;  // share of a sheet that lies in walls
+    if (_pairing.explained < kWallsCount) return false;
+    const auto isSpot = [&](const BuiltSide& built) {
+      return std::ranges::all_of(built.moved.faces, [&](const auto& face) {
+        const int rank = iCensus.faces.FindIndex(face.second);
+        return rank > 0 && iCensus.cores[size_t(rank - 1)] < kSpot;
+      });
+    };
+    const bool hasWalls = !std::ranges::all_of(_moved.built, isSpot);
+    return hasWalls && std::erase_if(_moved.built, isSpot) > 0;
   }
 
   /// What tapers to a sharp edge at a cut, where its middle and both sides nearly touch. Null where that does not help.
