@@ -196,7 +196,9 @@ class SlitCloser {
   void FindFeet(const TopTools_MapOfShape& iFree) {
     for (const TopoDS_Shape& face : _faces)
       for (const TopoDS_Shape& edge : cutting::CellsOf(face, TopAbs_EDGE)) {
-        if (iFree.Contains(edge) || BRep_Tool::IsClosed(TopoDS::Edge(edge), TopoDS::Face(face))) continue;
+        if (iFree.Contains(edge) || BRep_Tool::IsClosed(TopoDS::Edge(edge), TopoDS::Face(face)) ||
+            BRep_Tool::Degenerated(TopoDS::Edge(edge)))  // the pole of a surface has no curve
+          continue;
         Bnd_Box box;
         BRepBndLib::Add(edge, box, false);
         const auto isNear = [&](const Open& open) { return open.box.Distance(box) < kHighest * _thickness; };
