@@ -209,6 +209,17 @@ QORBody* Joined(QORGeoFactory* iFactory, const std::vector<QORBody*>& iBoxes) {
 INSTANTIATE_TEST_SUITE_P(
     FlushSides, Fillets,
     testing::Values(
+        // A block whose end leans outwards by half: the strip runs on over the front of the wedge below it. The middle
+        // of the spandrel's area lies (10 - 3 pi) / (3 (4 - pi)) r below the edge.
+        Case{"AboveAWedge",
+             [](auto* factory) {
+               return Joined(factory, {Shapes::Box(factory, 20, 10, 10),
+                                       Shapes::Bar(factory, {{20, 0, 0}, {25, 0, 0}, {20, 0, 10}}, {0, 10, 0})});
+             },
+             {{10, 0, 10}},
+             2,
+             2250 - 4 * spandrel*(20 + 0.5 * 2 * (10 - 3 * pi) / (3 * (4 - pi))),
+             10},
         // The front of a step goes on in the wall above it, and the border between them in the line of the edge.
         Case{"RidgeBeforeAWall",
              [](auto* factory) {
@@ -460,6 +471,14 @@ struct SupportCase {
 
 class FilletSupports : public testing::TestWithParam<SupportCase> {};
 
+// Cut off by a plane through the middle of its top, 10 high, that leans outwards by 15 degrees.
+QORBody* LeaningHalf(QORGeoFactory* iFactory, QORBody* iBody) {
+  const double lean = std::tan(pi / 12);
+  return ResultOf(QORPGMCreateDynBoolean(
+      iFactory, QORTopData(), 3, iBody,
+      Shapes::Bar(iFactory, {{-20, -2 * lean, 12}, {-20, 12 * lean, -2}, {-20, 20, -2}, {-20, 20, 12}}, {40, 0, 0})));
+}
+
 TEST_P(FilletSupports, AreThoseBesideTheStrip) {
   QORGeoFactory factory;
   QORBody* const body = GetParam().make(&factory);
@@ -500,20 +519,23 @@ INSTANTIATE_TEST_SUITE_P(
                     },
                     {10, 0, 10},
                     {{{10, 8, 10}, {10, 0, 5}}}},
-        // Half a cylinder, its flat side leaning by 15 degrees: at one end of the rim a small piece closes the strip.
-        // It lies in the corner of the side's other half, the top and the flat.
-        SupportCase{"EndsInAPiece",
+        // Half a cylinder, its flat side leaning by 15 degrees: below both ends of the rim the side goes on in its
+        // other half, and the strip with it.
+        SupportCase{"GoesOnBesideASeam",
+                    [](QORGeoFactory* factory) { return LeaningHalf(factory, Shapes::Cylinder(factory, 10, 10)); },
+                    {0, -10, 10},
+                    {{{0, -10, 5}, {0, -5, 10}}}},
+        // The same with flat sides beyond: from these the ball comes off. A piece at each end closes the strip, from a
+        // little before the corner on: it lies against all four faces there.
+        SupportCase{"EndsInPieces",
                     [](QORGeoFactory* factory) {
-                      const double lean = std::tan(pi / 12);
-                      return ResultOf(QORPGMCreateDynBoolean(
-                          factory, QORTopData(), 3, Shapes::Cylinder(factory, 10, 10),
-                          Shapes::Bar(factory,
-                                      {{-20, -2 * lean, 12}, {-20, 12 * lean, -2}, {-20, 20, -2}, {-20, 20, 12}},
-                                      {40, 0, 0})));
+                      return LeaningHalf(factory, Joined(factory, {Shapes::Cylinder(factory, 10, 10),
+                                                                   Shapes::Box(factory, 20, 10, 10, {-10, 0, 0})}));
                     },
                     {0, -10, 10},
                     {{{0, -10, 5}, {0, -5, 10}},
-                     {{-10 * std::cos(0.1), 10 * std::sin(0.1), 3}, {0, -5, 10}, {0, 5 * std::tan(pi / 12), 5}}}},
+                     {{-10, 0.5, 3}, {0, -10, 5}, {0, -5, 10}, {0, 5 * std::tan(pi / 12), 5}},
+                     {{10, 0.5, 3}, {0, -10, 5}, {0, -5, 10}, {0, 5 * std::tan(pi / 12), 5}}}},
         // The flank of a pad comes down to the ground smoothly: there a piece closes the strip. The ground is in three
         // faces, which become one; the piece lies on that below the pad.
         SupportCase{"EndsOnDividedGround",

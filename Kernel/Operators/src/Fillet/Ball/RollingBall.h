@@ -73,6 +73,9 @@ class RollingBall : public Roller {
   bool SettleWith(double iLift, const gp_Pnt& iPoint, const gp_Dir& iAlong, Section& ioSection) const;
 
  private:
+  bool LeanOnCrease(double iLift, const gp_Pnt& iPoint, const gp_Dir& iAlong,
+                    const std::array<std::array<gp_XY, 2>, 2>& iToAndFro, Section& ioSection) const;
+
   std::array<Support, 2> _supports;
   double _lift, _play;
 };

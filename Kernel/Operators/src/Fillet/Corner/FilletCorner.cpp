@@ -117,7 +117,7 @@ class Ring {
     const double out = _cluster.isBend && level > 0 ? level : (start.Distance(before) + start.Distance(after)) / 2;
     const double way = std::min(out, 0.45 * lengths->GetLength());
     const double at = lengths->ParameterAt(fromStart ? way : lengths->GetLength() - way);
-    const TopoDS_Vertex corner = skins::VertexAt(BRepAdaptor_Curve(passed.edge).Value(at));
+    const TopoDS_Vertex corner = VertexOn(passed.edge, at);
     _surgery.Trim(passed.edge, passed.vertex, at, corner);
     Spoke& spoke = _spokes[passed.spoke];
     spoke.corners = {corner, corner};

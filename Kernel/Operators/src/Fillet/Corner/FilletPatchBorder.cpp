@@ -162,12 +162,17 @@ std::optional<Span> FindSpan(std::vector<CornerSide>& ioSides, const std::vector
   }
   if (rough) return rough;
   // With twice the spans, cubic ones come up to sixteen times as near. A border that is farther off is too uneven for
-  // any smooth surface: one in a polygon folds there, too.
-  if (gap > 16 * kGap) return {};
+  // any smooth surface: one in a polygon folds there, too. That of a large patch is so by more.
+  if (gap > std::max(16 * kGap, 2 * kClose * size)) return {};
   // Between places that lie far apart it would waver.
   const std::vector<Span::Place> close = BorderOf(ioSides, Polygon(ioSides), 4 * kPlaces);
-  // Heights take half as long as places.
-  if (std::optional<Span> fine = Span::OverPlane(close, 64); IsWhole(fine, ioSides)) return fine;
+  // Heights take half as long as places. A large patch may need many spans, but to follow kinks they would make waves.
+  for (const int spans : {64, 128}) {
+    std::optional<Span> fine = Span::OverPlane(close, spans);
+    gap = fine ? GapOf(*fine, ioSides) : 0;
+    if (fine && gap <= kGap) return fine;
+    if (!fine || gap > kClose * size) break;
+  }
   if (TurnsBack(ioSides, close)) return {};
   // How near it comes hangs on how the polygon lies in the parameters.
   for (size_t i = 0; i < ioSides.size(); i++, std::ranges::rotate(ioSides, ioSides.begin() + 1))

@@ -59,7 +59,7 @@ struct Halves {
 std::optional<Halves> Cut(Work& work, const TopoDS_Edge& edge, double at, bool goesBeyond) {
   const Surroundings around(work.GetSkin(), 1);
   Surgery surgery(work.GetSkin(), around);
-  const TopoDS_Vertex wall = skins::VertexAt(BRepAdaptor_Curve(edge).Value(at));
+  const TopoDS_Vertex wall = VertexOn(edge, at);
   const TopoDS_Edge beyond = surgery.Split(edge, at, wall);
   Change change;
   surgery.Finish(change);

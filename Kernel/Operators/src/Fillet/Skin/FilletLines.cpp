@@ -310,6 +310,12 @@ TopoDS_Edge FlatWall::Part(const Surroundings& iAround, int iFace, const gp_XY& 
                 iEnd);
 }
 
+TopoDS_Vertex VertexOn(const TopoDS_Edge& iEdge, double iParameter) {
+  TopoDS_Vertex vertex;
+  BRep_Builder().MakeVertex(vertex, BRepAdaptor_Curve(iEdge).Value(iParameter), BRep_Tool::Tolerance(iEdge));
+  return vertex;
+}
+
 TopoDS_Edge PointOn(const Handle(Geom_Surface) & iStrip, const gp_Pnt2d& iFrom, const gp_Pnt2d& iTo,
                     const TopoDS_Vertex& iTip) {
   TopoDS_Edge point;

@@ -151,6 +151,9 @@ class FlatWall {
 /// Widens the tolerance to what the edge's curves really keep to on these surfaces.
 void Measure(const TopoDS_Edge& iEdge, const std::vector<Handle(Geom_Surface)>& iSurfaces);
 
+/// On an edge, as exact as that.
+TopoDS_Vertex VertexOn(const TopoDS_Edge& iEdge, double iParameter);
+
 /// A border of no length between two places of a strip: where it ends in a tip, or turns on the spot.
 TopoDS_Edge PointOn(const Handle(Geom_Surface) & iStrip, const gp_Pnt2d& iFrom, const gp_Pnt2d& iTo,
                     const TopoDS_Vertex& iTip);

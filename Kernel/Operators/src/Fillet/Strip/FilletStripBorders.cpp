@@ -193,15 +193,47 @@ void StripBuilder::DrawRim(size_t i, int side) {
   _surgery.TakeOff(lean.rim, lean.vertex, lean.at, (lean.place == from.place ? from : to).corners[size_t(side)], end);
 }
 
+// The ball touches the next face a little beside the smooth edge that it passes, where both turn by a trifle there. On
+// that face its border begins, or ends, where the ball comes over the edge: else the two would cross beside their
+// corner.
+double StripBuilder::PlaceOverGate(size_t i, int side, bool atEnd) const {
+  constexpr double kBeside = 0.01;  // in radii
+  const Stretch& stretch = _stretches[i];
+  const double end = atEnd ? stretch.to : stretch.from;
+  const size_t joint = atEnd ? After(i) : i;
+  const auto lookAt = [&](const TopoDS_Edge& edge, double passed) -> std::optional<double> {
+    if (_skin.IsSharp(edge) || std::ranges::count(_skin.FacesOf(edge), stretch.faces[side]) != 1) return {};
+    if (BRepAdaptor_Curve(edge).Value(passed).Distance(stretch.patch->At(end).touch[side].point) < skins::kFit)
+      return end;
+    const Border border(edge, Face(stretch.faces[side]));
+    const auto gap = [&](double s, double t) { return stretch.patch->At(s).touch[side].uv - border.At(t); };
+    double place = end, at = passed;
+    const bool isThere = SolveTwo(gap, place, at, 1e-4 * _radius, 1e-5 * (border.last - border.first));
+    if (!isThere || place <= stretch.from || place >= stretch.to || std::abs(place - end) > kBeside * _radius)
+      return {};
+    return place;
+  };
+  if (_trail && joint < _trail->joints.size())
+    for (const Trail::Pass& pass : _trail->joints[joint].passes)
+      if (int(pass.side) == side)
+        if (const auto place = lookAt(pass.edge, pass.at)) return *place;
+  if (!_trail)
+    for (const Cut& cut : _crossings[joint].cuts)
+      if (int(cut.across) == side && !Covers(cut))
+        if (const auto place = lookAt(cut.edge, cut.at)) return *place;
+  return end;
+}
+
 // The border of a strip on one side: on the face that the ball has rolled on or, where that is too low, behind it.
 void StripBuilder::DrawRail(size_t i, int side) {
+  const Stretch& stretch = _stretches[i];
   const Crossing &from = _crossings[i], &to = _crossings[After(i)];
   const double end = to.rails[side] + (After(i) == 0 ? _guide.GetLength() : 0);
   if (end - from.rails[side] < 1e-6) throw Refusal(kTooLargeForEdge, {EdgeAt((from.rails[side] + end) / 2)});
   Overrun::Point now{from.rails[side], EndAcross(i, side).value_or(side), from.corners[side]};
-  const Overrun::Point last{
-      end, _chain.closed || After(i) < _stretches.size() ? EndAcross(After(i), side).value_or(side) : side,
-      to.corners[side]};
+  Overrun::Point last{end,
+                      _chain.closed || After(i) < _stretches.size() ? EndAcross(After(i), side).value_or(side) : side,
+                      to.corners[side]};
   for (const Overrun& over : _overruns[side]) {
     if (int(i) < over.rails[0] || int(i) > over.rails[1]) continue;
     const bool begins = int(i) == over.rails[0];
@@ -215,6 +247,8 @@ void StripBuilder::DrawRail(size_t i, int side) {
       if (!isLast && now.vertex.IsSame(last.vertex)) return;
     }
   }
+  if (now.place == stretch.from) now.place = PlaceOverGate(i, side, false);
+  if (last.place == stretch.to) last.place = PlaceOverGate(i, side, true);
   DrawOn(i, side, now, last);
 }
 
@@ -319,7 +353,7 @@ void StripBuilder::DrawBend(size_t i, int side) {
       throw Refusal("the radius is too large for this face", {Face(piece.face), EdgeAt(_stretches[i].from)});
     TopoDS_Vertex to = _crossings[After(i)].corners[side];
     if (k < cuts.size()) {
-      to = skins::VertexAt(BRepAdaptor_Curve(cuts[k].edge).Value(cuts[k].at));
+      to = VertexOn(cuts[k].edge, cuts[k].at);
       _surgery.Trim(cuts[k].edge, cuts[k].vertex, cuts[k].at, to);
     }
     const TopoDS_Edge rail =

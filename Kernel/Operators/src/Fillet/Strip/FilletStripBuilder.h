@@ -80,6 +80,8 @@ class StripBuilder : Way {
   double CutSide(Ring& ring, int side, bool atEnd) const;
   bool EndsBeyond(Ring& ring, bool atEnd) const;
   double CutAcross(Cut& cut, bool atEnd) const;
+  bool CutBorder(Ring& ring, size_t i, bool atEnd) const;
+  static bool RunsOn(const Ring& ring, size_t i);
   bool Crosses(Cut& cut, bool atEnd) const;
   double CutFreely(Ring& ring, size_t i, bool atEnd) const;
   TopoDS_Vertex DrawStop(const Cut& cut, int side, bool atEnd);
@@ -118,6 +120,7 @@ class StripBuilder : Way {
   void MakeCap(Stretch& stretch);
   void DrawAcross(size_t i);
   void DrawRim(size_t i, int side);
+  double PlaceOverGate(size_t i, int side, bool atEnd) const;
   void DrawRail(size_t i, int side);
   void DrawOn(size_t i, int side, const Overrun::Point& from, const Overrun::Point& to);
   void DrawBehind(size_t i, int side, const Overrun::Piece& piece, const Overrun::Point& from,

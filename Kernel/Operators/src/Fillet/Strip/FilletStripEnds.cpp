@@ -13,8 +13,10 @@
 #include <algorithm>
 #include <exception>
 #include <map>
+#include <ranges>
 
 #include "Base/OcctGuard.h"
+#include "Ground/SameCarrier.h"
 #include "Maths/Exactness.h"
 
 namespace fillets {
@@ -38,6 +40,7 @@ void StripBuilder::CutEnd(bool atEnd) {
                          : ring.EndsFreely()         ? CutFreely(ring, i, atEnd)
                          : i == 0                    ? CutSide(ring, 0, atEnd)
                          : i + 1 == ring.cuts.size() ? CutSide(ring, 1, atEnd)
+                         : CutBorder(ring, i, atEnd) ? ShareOf(cut)
                                                      : CutAcross(cut, atEnd);
     if (share < 1 - 1e-6 || ring.BypassAt(i) || EndsAtVertex(cut)) {
       i++;
@@ -47,7 +50,7 @@ void StripBuilder::CutEnd(bool atEnd) {
     i = 0;
   }
   for (size_t i = 1; i < ring.cuts.size(); i++) {
-    if (ring.cuts[i].across > ring.cuts[i - 1].across) continue;
+    if (ring.cuts[i].across > ring.cuts[i - 1].across || RunsOn(ring, i - 1)) continue;
     Refusal refusal("the strip does not fit between the faces at its end", {vertex});
     refusal.isByChance = true;  // where an edge ends just there, it may count as one wholly under the strip, or not
     throw refusal;
@@ -285,7 +288,7 @@ void StripBuilder::DrawWall(bool atEnd, const Section& section) {
     const double way = std::abs(crossing.place - _guide.GetJoint(joint));
     const bool fromStart = StartOf(last).IsSame(Joint(joint));
     at = ParameterIn({section.centre, along}, last, lengths->ParameterAt(fromStart ? way : lengths->GetLength() - way));
-    vertex = skins::VertexAt(BRepAdaptor_Curve(last).Value(at));
+    vertex = VertexOn(last, at);
     _surgery.Trim(last, Joint(joint), at, vertex);
   }
   const FlatWall plane(BRep_Tool::Pnt(vertex), atEnd == (_lift < 0) ? along.Reversed() : along);
@@ -523,6 +526,46 @@ double StripBuilder::CutAcross(Cut& cut, bool atEnd) const {
   cut = *nearest;
   CheckReach(cut, atEnd);
   return ShareOf(cut);
+}
+
+// Where the face beside the strip goes on beyond the vertex in other faces on the same surface, as a cylinder in its
+// other half, the ball touches these, too: the border of the strip runs on there, up to the edge behind them. To cut
+// off the strip they have nothing.
+bool StripBuilder::CutBorder(Ring& ring, size_t i, bool atEnd) const {
+  const size_t last = ring.cuts.size() - 1;
+  for (const int side : {0, 1}) {
+    const int own = (atEnd ? _stretches.back() : _stretches.front()).faces[size_t(side)];
+    const Handle(Geom_Surface) surface = _around.SurfaceOf(own);
+    const auto goesOn = [&](size_t k) {  // beyond the edge, as seen from this side
+      const int next = ring.faces[side == 0 ? k : last - 1 - k];
+      return next >= 0 && !_skin.IsSharp(ring.cuts[side == 0 ? k : last - k].edge) &&
+             cutting::ShiftBetween(_around.SurfaceOf(next), surface);
+    };
+    const auto edges = std::views::iota(size_t(0), side == 0 ? i : last - i);
+    if (ring.bypasses[size_t(side)] || !std::ranges::all_of(edges, goesOn)) continue;
+    Cut cut = ring.cuts[i];
+    cut.across = side, cut.place = atEnd ? _guide.GetLength() : 0;
+    const LongEdge edge = _around.Long(cut.edge);
+    const double length = edge.GetLast() - edge.GetFirst();
+    cut.at = StartOf(cut.edge).IsSame(cut.vertex) ? edge.GetFirst() : edge.GetLast();
+    const auto gap = [&](double place, double at) {
+      const gp_XY touch = EndPatch(atEnd).At(place).touch[size_t(side)].uv;
+      return touch - skins::FootOf(edge.At(at), surface, gp_Pnt2d(touch)).XY();
+    };
+    if (!SolveTwo(gap, cut.place, cut.at, 1e-4 * _radius, 1e-5 * length)) continue;
+    const double before = (side == 0 ? ring.cuts.front() : ring.cuts.back()).place;
+    if (atEnd ? cut.place <= before : cut.place >= before) continue;
+    CheckReach(cut, atEnd);
+    ring.cuts[i] = cut;
+    return true;
+  }
+  return false;
+}
+
+// Whether it does so between two edges.
+bool StripBuilder::RunsOn(const Ring& ring, size_t i) {
+  const double across = ring.cuts[i].across;
+  return across == ring.cuts[i + 1].across && (across == 0 || across == 1);
 }
 
 // Whether it does, before its far end.
@@ -839,6 +882,16 @@ TopoDS_Edge StripBuilder::EndEdge(const Ring& ring, size_t rank, bool atEnd, con
     return bypass ? bypass->uv : _around.Long(ring.cuts[i].edge).PlaceOn(number, ring.cuts[i].at).XY();
   };
   const gp_XY first = placeOf(rank), last = placeOf(rank + 1);
+  if (RunsOn(ring, rank)) {
+    const auto placeAt = [&](double share) { return between(from.place, to.place, share); };
+    const int side = int(from.across);
+    const auto onFace = [&](double share) {
+      return skins::FootOf(patch.At(placeAt(share)).touch[size_t(side)].point, surface,
+                           gp_Pnt2d(first * (1 - share) + last * share));
+    };
+    const auto onStrip = [&](double share) { return patch.RailOn(placeAt(share), side); };
+    return FittedSmooth({{surface, onFace}, {patch.GetSurface(), onStrip}}, 0, 1, start, end);
+  }
   struct Meeting {
     double share, place;
     gp_XY uv;

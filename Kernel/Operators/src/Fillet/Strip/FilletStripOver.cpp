@@ -100,7 +100,7 @@ class Walk {
     const double middle = (out.place + (out.rail == back.rail ? back.place : rail.to)) / 2;
     if (!_skin.IsOutside(_skin.GetFace(rail.face), rail.patch->At(middle).touch[_side].uv)) return {};
     int face = rail.face, now = out.rail;
-    Overrun over{{face}, {}, {}, {{out.place, double(_side), VertexOn(out)}}, {out.rail, back.rail}, {}};
+    Overrun over{{face}, {}, {}, {{out.place, double(_side), VertexOn(out.edge, out.at)}}, {out.rail, back.rail}, {}};
     TopoDS_Edge edge = out.edge;
     double at = out.at;
     bool ahead = LeadsToChain(out);
@@ -109,7 +109,7 @@ class Walk {
       const int beyond = Beyond(_skin, edge, face);
       if (edge.IsSame(back.edge) && (back.at > at) == ahead) {
         over.pieces.push_back({edge, beyond, {at, back.at}});
-        over.points.push_back({back.place, double(_side), VertexOn(back)});
+        over.points.push_back({back.place, double(_side), VertexOn(back.edge, back.at)});
         return over;
       }
       double first, last;
@@ -155,10 +155,6 @@ class Walk {
     over.faces.push_back(rail.face), over.gates.push_back(edge);
     ioRail = next;
     return true;
-  }
-
-  static TopoDS_Vertex VertexOn(const Passage& passage) {
-    return skins::VertexAt(BRepAdaptor_Curve(passage.edge).Value(passage.at));
   }
 
   // What lies between the strip's border and the chain goes.
