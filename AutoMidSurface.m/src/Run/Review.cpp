@@ -63,7 +63,9 @@ class Coverage {
   std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> _ofFace;
 };
 
-/// Faces of which most, and more than an area, lies farther from the middle than so.
+/// Faces of which most, and more than an area, lies farther from the middle than so. Just as
+/// far is not farther, and just half is not most, whatever the last digits say: so lies the end of a plate that
+/// overlaps another one by twice its thickness.
 QORListPtrQORFace FindFarFaces(const QORSkinMesh& iSkin, const QORSkinMesh& iMiddle, const QORListPtrQORFace& iAmong,
                                double iReach, double iLeast) {
   struct Area {
@@ -71,6 +73,7 @@ QORListPtrQORFace FindFarFaces(const QORSkinMesh& iSkin, const QORSkinMesh& iMid
   };
   std::map<QORFace*, Area, QORCellLess> areas;
   for (QORFace* face : iAmong) areas[face] = {};
+  constexpr double kHair = 1.001;
   for (const QORSkinMesh::Triangle& triangle : iSkin.GetTriangles()) {
     const auto own = areas.find(triangle.face);
     if (own == areas.end()) continue;
@@ -78,12 +81,12 @@ QORListPtrQORFace FindFarFaces(const QORSkinMesh& iSkin, const QORSkinMesh& iMid
     const QORMathVector one = iSkin.GetPoints()[triangle.corners[1]] - corner;
     const QORMathVector other = iSkin.GetPoints()[triangle.corners[2]] - corner;
     QORSkinMesh::Near near;
-    const bool isNear = iMiddle.GetNearest(corner + (one + other) / 3, near, iReach);
+    const bool isNear = iMiddle.GetNearest(corner + (one + other) / 3, near, kHair * iReach);
     (isNear ? own->second.near : own->second.far) += (one ^ other).Norm() / 2;
   }
   QORListPtrQORFace found;
   for (const auto& [face, area] : areas)
-    if (area.far > std::max(area.near, iLeast)) found.Append(face);
+    if (area.far > std::max(kHair * area.near, iLeast)) found.Append(face);
   return found;
 }
 
