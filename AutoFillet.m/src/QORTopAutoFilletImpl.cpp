@@ -10,6 +10,7 @@
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
 #include "Lines/ConfrontableFaces.h"
+#include "Operators/FilletResolution.h"
 #include "QORAutoFilletBoxSizeTool.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopFilletAssistantImpl.h"
@@ -67,7 +68,7 @@ void QORTopAutoFilletImpl::CheckTooSmallInputRadius() const {
 }
 
 void QORTopAutoFilletImpl::CheckExistingSameRadiusFillets() {
-  const double resolution = _body->GetFactory()->GetResolution();
+  const double resolution = QORFilletResolution();
   QORListPtrQORCell fillets;
   for (QORFace* face : _body->GetFaces()) {
     const double radius = QORAutoFilletConfrontableFaces::GetRadiusOf(face);
@@ -103,7 +104,7 @@ bool QORTopAutoFilletImpl::FitsNowhere(const std::vector<SharpEdge>& iEdges, con
 // ------------------------------------------------------------------ after the run
 
 void QORTopAutoFilletImpl::AddDeclarativeManifoldAgents(QORCellManifoldsManager* ioManager) {
-  if (std::abs(options.convexRadius - options.concaveRadius) > GetFactory()->GetResolution()) return;
+  if (std::abs(options.convexRadius - options.concaveRadius) > QORFilletResolution()) return;
   auto* const agent = new QORFilletManifoldCreator(options.convexRadius);
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   agent->SetCellFollower(

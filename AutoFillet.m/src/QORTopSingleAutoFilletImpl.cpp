@@ -26,6 +26,7 @@
 #include "Maths/Boxes.h"
 #include "Operators/Check.h"
 #include "Operators/Domains.h"
+#include "Operators/FilletResolution.h"
 #include "Operators/Measure.h"
 #include "QORAutoBaseMessages.h"
 #include "QORAutoFilletBoxSizeTool.h"
@@ -180,7 +181,7 @@ QORListPtrQORVUXDiagnosis Explain(QORBody* iBody, const std::vector<SharpEdge>& 
 
   std::vector<Rounding::Reduced> narrower = FindNarrower(iEdges, iRounding);
   for (Rounding::Reduced& one : narrower)
-    if (one.radius < factory->GetResolution()) one.radius = 0;
+    if (one.radius < QORFilletResolution()) one.radius = 0;
   for (const auto& [radius, edges] : GroupByRadius(narrower)) tell(QORFilletGetsNarrower, edges, {radius});
 
   const auto tellOf = [&](const char* key, const std::vector<QOREdge*>& edges) {
@@ -199,7 +200,7 @@ QORListPtrQORCell FindTightFillets(Rounding& ioRounding, double iRadius) {
   checks.Append(2);
   checker->SetChecks(checks);
   QORBodyCheckerRules rules;
-  rules.radius = iRadius - factory->GetResolution();  // a fillet of just this radius will do
+  rules.radius = iRadius - QORFilletResolution();  // a fillet of just this radius will do
   checker->SetRules(rules);
   checker->Run();
 
@@ -317,7 +318,10 @@ std::vector<SharpEdge> TakeTightEdges(Rounding& ioRounding, double iRadius, std:
 /// leads to what it would have led to alone.
 class FreshRun {
  public:
-  FreshRun() : _outer(std::exchange(QORRunOfThread(), 0)) { QORBeginRun(); }
+  explicit FreshRun(QORBody* iPart) : _outer(std::exchange(QORRunOfThread(), 0)) {
+    QORBeginRun();
+    QORFindFilletResolution(iPart);
+  }
   ~FreshRun() { QOREndRun(0), QORRunOfThread() = _outer; }
   FreshRun(const FreshRun&) = delete;
 
@@ -338,7 +342,7 @@ static std::unique_ptr<Rounding> RoundByFirstGeneration(QORBody* iBody, const st
   const bool isDamaged = made->body && IsDamaged(iBody, *made, iEdges);
   const bool mayDiffer = iOptions.blendsLinearZones || iOptions.enhancesHardZones;  // from any other run
   if (!isDamaged && (mayDiffer || !made->isApart || (made->sharp.empty() && made->reduced.empty()))) return made;
-  const FreshRun fresh;
+  const FreshRun fresh(iBody);
   RoundingAttempt apart(iBody, iEdges, std::move(made)),
       together(iBody, iEdges, RoundEdges(iBody, iEdges, iConfiguration, &iKeep));
   // What any other run would round must not stay sharp here for the sake of a radius.
@@ -394,7 +398,7 @@ static std::unique_ptr<Rounding> RoundFully(QORBody* iBody, std::vector<SharpEdg
   iBody->GetBox(box);
   for (SharpEdge& one : iEdges) one.radius = std::min(one.radius, GetLargestRadius(one, box.GetDiagonal()));
   const std::vector<double> radii = FindMeetingRadii(iEdges);
-  const double hair = iBody->GetFactory()->GetResolution() / 2;
+  const double hair = QORFilletResolution() / 2;
   for (size_t i = 0; i < iEdges.size(); i++)
     if (radii[i] > iEdges[i].radius + hair) return nullptr;
   for (const double share : {1., .99}) {
@@ -437,7 +441,7 @@ std::vector<SharpEdge> QORTopSingleAutoFilletImpl::LimitRadii(std::vector<SharpE
   if (!fair.AreExceeded()) return iEdges;
   iEdges = LimitTo(fair.Get(), iEdges);
   const double largest = std::ranges::max(iEdges, {}, &SharpEdge::radius).radius;
-  if (largest <= GetSmallestRadius(largest, GetFactory()->GetResolution())) return {};
+  if (largest <= GetSmallestRadius(largest, QORFilletResolution())) return {};
   return iEdges;
 }
 
@@ -446,7 +450,7 @@ std::unique_ptr<Rounding> QORTopSingleAutoFilletImpl::Round(std::vector<SharpEdg
                                                             const std::vector<SharpEdge>& iLimited) {
   QORSoftwareConfiguration* const configuration = GetTopData().GetSoftwareConfiguration();
   std::vector<SharpEdge> edges = iLimited;
-  for (SharpEdge& one : edges) one.smallest = GetSmallestRadius(one.radius, GetFactory()->GetResolution());
+  for (SharpEdge& one : edges) one.smallest = GetSmallestRadius(one.radius, QORFilletResolution());
   std::vector<Rounding::Failure> givenUp;
   std::erase_if(edges, [&](const SharpEdge& one) {
     if (!IsWavering(one)) return false;
@@ -509,7 +513,7 @@ void QORTopSingleAutoFilletImpl::SettleStarved(const std::vector<SharpEdge>& iEd
   }
   RoundingAttempt first(_body, iEdges, std::move(ioRounding));
   if (first.GetLack(wanting) < kLittle) return void(ioRounding = first.Take());
-  const FreshRun fresh;
+  const FreshRun fresh(_body);
   std::vector<SharpEdge> told = iEdges;
   RoundingAttempt second(_body, shares, Round(told, shares));
   const bool isBetter = second.GetLack(room) < first.GetLack(room) && second.CostsNobody(first, iEdges);
@@ -539,7 +543,7 @@ void QORTopSingleAutoFilletImpl::SettleTooLarge(const std::vector<SharpEdge>& iE
   if (isFair && first.GetLack(room) < kLittle) return void(ioRounding = first.Take());
   const double largest = std::ranges::max(shares, {}, &SharpEdge::radius).radius;
   const std::vector<SharpEdge> other = isFair ? LimitTo(std::vector<double>(iEdges.size(), largest), iEdges) : shares;
-  const FreshRun fresh;
+  const FreshRun fresh(_body);
   std::vector<SharpEdge> told = iEdges;
   RoundingAttempt second(_body, other, Round(told, other));
   ioRounding = second.GetLack(room) < first.GetLack(room) ? second.Take() : first.Take();
@@ -586,6 +590,7 @@ int QORTopSingleAutoFilletImpl::RunOperator() {
   CheckTooSmallInputRadius();
   CheckCells();
   CheckPartings();
+  QORFindFilletResolution(_body);
   QORBody* const given = _body;
   if (QORBody* const turned = TurnFaces(_body)) _body = turned;
   const QORAtEnd restore([&] {
@@ -772,7 +777,7 @@ void QORTopSingleAutoFilletImpl::Draw(QORBody* iForm, const std::vector<SharpEdg
   std::vector<LaidBall> laid;
   std::vector<SharpEdge> edges = iEdges;
   if (isPlain) {
-    edges = ChooseRadii(FineOutlines(iForm, iEdges, true), QORFindFilletResolution(iForm));
+    edges = ChooseRadii(FineOutlines(iForm, iEdges, true), QORFilletResolution());
     edges = FindGround(iForm, edges, configuration, ground, low, laid);
   }
   FilletSketch sketch(ground.body ? ground.body : iForm, edges, configuration, this);

@@ -10,6 +10,7 @@
 
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
+#include "Operators/FilletResolution.h"
 #include "Operators/Rules/FaceRoom.h"
 #include "SideFaces.h"
 #include "Topology/Objects.h"
@@ -70,7 +71,7 @@ static bool AreOnOneSurface(QORFace* iFace, QORFace* iBeside) {
     QORMathPoint foot;
     surface->GetParamOf(place, nearest);
     surface->EvalPoint(nearest, foot);
-    return foot.DistanceTo(place) < iFace->GetFactory()->GetResolution();
+    return foot.DistanceTo(place) < QORFilletResolution();
   });
 }
 

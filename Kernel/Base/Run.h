@@ -18,3 +18,11 @@ Kept& QORKeptForRun() {
   if (!kept) kept = std::make_shared<Kept>();
   return *static_cast<Kept*>(kept.get());
 }
+
+/// What all threads of a run know.
+QORExport void* QORSharedInRun(std::type_index iKind, std::shared_ptr<void> (*iMake)());
+template <class Shared>
+Shared& QORSharedInRun() {
+  const auto make = []() -> std::shared_ptr<void> { return std::make_shared<Shared>(); };
+  return *static_cast<Shared*>(QORSharedInRun(typeid(Shared), make));
+}

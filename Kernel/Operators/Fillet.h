@@ -327,9 +327,6 @@ class QORExport QORDynAdvancedFillet : public QORTopOperator {
 QORExport QORDynAdvancedFillet* QORCreateDynAdvancedFillet(QORGeoFactory* iFactory, const QORTopData& iData,
                                                            QORBody* iBody);
 
-/// Lengths that count as none while edges of a part are rounded. That happens on a copy, which may be smaller.
-QORExport double QORFindFilletResolution(QORBody* iPart);
-
 class QORExport QORFilletUtilities {
  public:
   /// 1 when a ball of that radius leaves its side faces over a neighbouring sharp edge.

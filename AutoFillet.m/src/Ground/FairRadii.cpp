@@ -10,6 +10,7 @@
 #include "Ground/NarrowFaces.h"
 #include "Ground/NearestPlaces.h"
 #include "Operators/Draft.h"
+#include "Operators/FilletResolution.h"
 #include "Operators/Rules/FaceRoom.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
@@ -45,7 +46,7 @@ double FindShare(QOREdge* iEdge, const QORMathPoint& iPoint) {
 }
 
 bool IsEnd(QOREdge* iEdge, const QORMathPoint& iPoint) {
-  const double hair = iEdge->GetFactory()->GetResolution();
+  const double hair = QORFilletResolution();
   return PointAt(iEdge, 0).DistanceTo(iPoint) < hair || PointAt(iEdge, 1).DistanceTo(iPoint) < hair;
 }
 
@@ -113,7 +114,7 @@ bool FairRadii::AreExceeded() const {
     if (left < 0) return false;
   }
   const std::vector<double> radii = Get();
-  const double hair = _body->GetFactory()->GetResolution();
+  const double hair = QORFilletResolution();
   return std::ranges::none_of(order, [&](size_t i) { return _edges[i].edge.radius < radii[i] - hair; });
 }
 
@@ -132,7 +133,7 @@ void FairRadii::LookBeside(const Edge& iEdge, const Edge& iOther, size_t iSide, 
   const auto measure = [&](const QORMathPoint& here, const QORMathPoint& there) {  // endless where it is not across
     constexpr double kFacing = .95;                                                // cosine
     const double width = here.DistanceTo(there);
-    if (width < _body->GetFactory()->GetResolution()) return QORMathInfinite;
+    if (width < QORFilletResolution()) return QORMathInfinite;
     const QORMathVector way = UnitOf(there - here);
     const bool isAcross = FindWayInto(_body, own, iSide, FindShare(own.edge, here)) * way > kFacing &&
                           FindWayInto(_body, other, beyond, FindShare(other.edge, there)) * way < -kFacing;
@@ -265,7 +266,7 @@ void FairRadii::MakeEven(std::vector<double>& ioRadii) const {
 /// leads to something else.
 double FairRadii::WithoutTrifle(double iRadius) const {
   constexpr double kTrifle = 1e-3;  // of the resolution
-  const double step = _body->GetFactory()->GetResolution(), written = std::round(iRadius / step) * step;
+  const double step = QORFilletResolution(), written = std::round(iRadius / step) * step;
   return std::abs(written - iRadius) < kTrifle * step ? written : iRadius;
 }
 

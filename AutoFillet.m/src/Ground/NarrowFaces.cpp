@@ -13,6 +13,7 @@
 #include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
 #include "Maths/Exactness.h"
+#include "Operators/FilletResolution.h"
 #include "Topology/Objects.h"
 
 namespace {
@@ -25,7 +26,7 @@ QORFaceRoom RoomTo(QOREdge* iOther, const QORMathPoint& iPoint, const QORMathVec
                    const std::array<double, 2>& iTurns = {}) {
   const QORMathVector way = NearestOn(iOther, iPoint) - iPoint;
   const double aside = way * iAlong;
-  const bool isAcross = way.Norm() > iOther->GetFactory()->GetResolution() && std::abs(aside) < kAcross * way.Norm();
+  const bool isAcross = way.Norm() > QORFilletResolution() && std::abs(aside) < kAcross * way.Norm();
   return {isAcross ? (way - iAlong * aside).Norm() : QORMathInfinite, isAcross ? aside : 0, iTurns};
 }
 
@@ -85,7 +86,7 @@ class Finder {
     const SharpEdge &own = _edges[size_t(iEdge)], &other = _edges[size_t(iOther)];
     if (iEdge == iOther || own.isConvex != other.isConvex || std::abs(own.radius - other.radius) > QORNoLength)
       return QORFaceRoom::Stays;
-    return RoomBeside(iEdge, iOther, iShare).GetFate({own.radius, own.radius}, _body->GetFactory()->GetResolution());
+    return RoomBeside(iEdge, iOther, iShare).GetFate({own.radius, own.radius}, QORFilletResolution());
   }
 
   QORBody* _body;
@@ -136,7 +137,7 @@ double WidthBetween(const SharpEdge& iOne, const SharpEdge& iOther) {
 }  // namespace
 
 bool IsCrowded(const SharpEdge& iEdge, const std::vector<SharpEdge>& iOthers) {
-  const double resolution = iEdge.edge->GetFactory()->GetResolution(), reach = ReachOf(iEdge);
+  const double resolution = QORFilletResolution(), reach = ReachOf(iEdge);
   return std::ranges::any_of(
       iOthers, [&](const SharpEdge& other) { return LackBetween(iEdge, other, reach, ReachOf(other)) > resolution; });
 }
@@ -189,8 +190,7 @@ std::vector<bool> FindCrowded(const std::vector<SharpEdge>& iEdges) {
   std::vector<bool> crowded(iEdges.size());
   ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
     if (crowded[one] && crowded[other]) return;
-    if (LackBetween(iEdges[one], iEdges[other], reaches.Of(one), reaches.Of(other)) >
-        iEdges[one].edge->GetFactory()->GetResolution())
+    if (LackBetween(iEdges[one], iEdges[other], reaches.Of(one), reaches.Of(other)) > QORFilletResolution())
       crowded[one] = crowded[other] = true;
   });
   return crowded;
@@ -205,8 +205,7 @@ std::vector<SharedFace> FindTooNear(const std::vector<SharpEdge>& iEdges, const 
     const SharpEdge &own = iEdges[one], &next = iEdges[other];
     if ((!iRims.count(one) && !iRims.count(other)) || own.isConvex != next.isConvex || own.radius != next.radius)
       return;
-    const double reach = std::max(reaches.Of(one), reaches.Of(other)),
-                 hair = own.edge->GetFactory()->GetResolution() / 2;
+    const double reach = std::max(reaches.Of(one), reaches.Of(other)), hair = QORFilletResolution() / 2;
     if (!AreAcross(own, next, reach + hair)) return;
     const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));  // begun from both, as it may halt
     const double lack = reach - width;
@@ -225,7 +224,7 @@ std::vector<double> FindMeetingRadii(const std::vector<SharpEdge>& iEdges) {
   ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
     const SharpEdge &own = iEdges[one], &next = iEdges[other];
     const double both = reaches.Of(one) + reaches.Of(other);
-    const double hair = own.edge->GetFactory()->GetResolution();
+    const double hair = QORFilletResolution();
     if (own.isConvex != next.isConvex || !AreAcross(own, next, both + hair)) return;
     const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));
     const bool isEven = std::ranges::all_of(kPlaces, [&](double place) {
@@ -261,8 +260,7 @@ std::vector<std::pair<size_t, size_t>> FindMissingGaps(const std::vector<SharpEd
   ForPairsBeside(iEdges, all, [&](size_t one, size_t other) {
     const SharpEdge &own = iEdges[one], &next = iEdges[other];
     if (own.isConvex == next.isConvex) return;
-    const double hair =
-        QORFaceRoom::GetHair(std::max(own.radius, next.radius), own.edge->GetFactory()->GetResolution()) / 2;
+    const double hair = QORFaceRoom::GetHair(std::max(own.radius, next.radius), QORFilletResolution()) / 2;
     if (!AreAcross(own, next, std::max(reaches.Of(one), reaches.Of(other)) + hair)) return;
     const double width = std::min(WidthBetween(own, next), WidthBetween(next, own));  // begun from both, as it may halt
     const auto isJust = [&](double reach) { return std::abs(reach - width) < hair; };

@@ -6,6 +6,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Ground/NearestPlaces.h"
+#include "Operators/FilletResolution.h"
 #include "Topology/FilletRecognition.h"
 #include "Topology/Objects.h"
 
@@ -39,7 +40,7 @@ std::unordered_set<QORFace*> Faces::FindFacesAt(QORVertex* iEnd) const {
 
 bool Faces::IsSnapping() const {
   constexpr double kNearly = 0.1;  // of the radius
-  const double resolution = _body->GetFactory()->GetResolution();
+  const double resolution = QORFilletResolution();
   const auto isNearly = [&](QORFace* face) {
     const double off = std::abs(GetRadiusOf(face) - _edge.radius);
     return off > resolution && off < kNearly * _edge.radius &&

@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "Geometry/Surfaces.h"
+#include "Operators/FilletResolution.h"
 #include "Topology/Objects.h"
 #include "Topology/Queries.h"
 
@@ -53,7 +54,7 @@ std::vector<Couples::Side> Couples::FindSides(QORShell* iShell) const {
     const auto known = std::find_if(sides.begin(), sides.end(), [&](const Side& iKnown) {
       int sense = 0;
       return AreOffsetCandidates(iKnown, side) &&
-             std::abs(ComputeOffset(iKnown, side, sense)) <= GetOracle()->Tolerance().GetResolution() && sense > 0;
+             std::abs(ComputeOffset(iKnown, side, sense)) <= QORFilletResolution() && sense > 0;
     });
     if (known == sides.end())
       sides.push_back(side);
@@ -65,7 +66,7 @@ std::vector<Couples::Side> Couples::FindSides(QORShell* iShell) const {
 
 void Couples::Run(QORShell* iShell) {
   const std::vector<Side> sides = FindSides(iShell);
-  const double resolution = GetOracle()->Tolerance().GetResolution();
+  const double resolution = QORFilletResolution();
   QORListPtrQORFace faces;
   QORRawCollint numbers;
   int count = 0;

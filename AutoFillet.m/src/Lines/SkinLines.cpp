@@ -11,6 +11,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Ground/NearestPlaces.h"
+#include "Operators/FilletResolution.h"
 #include "Operators/Rules/FaceRoom.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoConstantFilletTool.h"
@@ -52,10 +53,10 @@ SkinLines::SkinLines(QORAutoBaseAtomicOperation& iShell, const QORAutoConstantFi
   QORBallRoller roller(iShell.GetSkinRepresentation()->GetBody(context));
   RollBalls(roller, iTool);
   const QORAutoFilletBoxSizeTool sizes(iShell.GetOracle()->Tolerance());
-  FindRoom(context->GetFactory()->GetResolution(),
+  FindRoom(QORFilletResolution(),
            std::max(iTool.GetMaxRadius(), sizes.GetBodySize(iShell.GetSkinRepresentation()->GetBody(context))));
   if (!iTool.DrawsOnly()) return;
-  ShareGrooves(roller, context->GetFactory()->GetResolution());
+  ShareGrooves(roller, QORFilletResolution());
   RollOverSteps();
   LieOnLaid(iTool.GetLaid());
 }
@@ -115,7 +116,7 @@ int SkinLines::FindNeighbour(int iHalf, int Half::*iWay) const {
 // polyline makes one of points closer than ten resolutions.
 static void AddPointsBesideEnds(std::vector<FilletContact>& ioRow) {
   const auto isWide = [&](size_t i) {
-    return ioRow[i].at.point.DistanceTo(ioRow[i + 1].at.point) > 25 * ioRow[i].edge->GetFactory()->GetResolution();
+    return ioRow[i].at.point.DistanceTo(ioRow[i + 1].at.point) > 25 * QORFilletResolution();
   };
   const size_t count = ioRow.size();
   if (count > 2 && isWide(count - 2)) ioRow.insert(ioRow.end() - 1, Between(ioRow[count - 2], ioRow.back(), .5));

@@ -10,6 +10,7 @@
 #include "Ground/NarrowFaces.h"
 #include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
+#include "Operators/FilletResolution.h"
 #include "Topology/Objects.h"
 
 std::vector<std::vector<size_t>> FindConnected(const std::vector<SharpEdge>& iEdges,
@@ -59,7 +60,7 @@ Form FormOf(const Outline& iOutline, const std::vector<SharpEdge>& iEdges, const
   QORMathVector sum;
   for (const size_t i : iOutline) sum = sum + (PointAt(iEdges[i].edge, .5) - first);
   const QORMathPoint middle = first + sum * (1 / double(iOutline.size()));
-  const double resolution = iEdges[iOutline[0]].edge->GetFactory()->GetResolution();
+  const double resolution = QORFilletResolution();
   // A little aside, for most parts are drawn in halves of steps.
   const auto inSteps = [&](double length) { return std::lround(length / resolution + .3); };
   Form form;
@@ -174,7 +175,7 @@ std::optional<Rim> FindRim(const std::vector<SharpEdge>& iEdges, const std::vect
   const auto isArc = [&](size_t i) {
     return std::ranges::all_of(std::array{0., .25, .5}, [&](double share) {
       const double off = PointAt(iEdges[i].edge, share).DistanceTo(middle) - radius;
-      return std::abs(off) < iEdges[i].edge->GetFactory()->GetResolution();
+      return std::abs(off) < QORFilletResolution();
     });
   };
   if (iOutline.size() > 2 && !std::ranges::all_of(iOutline, isArc)) return {};
@@ -321,7 +322,7 @@ std::vector<SharpEdge> FineOutlines::GetEdges() const {
   // No border is left for a strip that ends in the next edge. Within the resolution a gap is there. On a part of a few
   // millimetres that would be another radius for all its edges.
   constexpr double kTrifle = 0.005;  // of the radius
-  const double hair = _justReach ? std::min(_body->GetFactory()->GetResolution() / 2, kTrifle * SmallestOf(_edges)) : 0;
+  const double hair = _justReach ? std::min(QORFilletResolution() / 2, kTrifle * SmallestOf(_edges)) : 0;
   for (size_t i = 0; i < edges.size() && _justReach; i++) reduce(i, 1 - hair / _edges[i].radius);
   for (const auto& [i, share] : _rims) reduce(i, share);
   std::vector<SharpEdge> taken;

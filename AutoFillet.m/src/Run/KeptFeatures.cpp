@@ -14,6 +14,7 @@
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/Fill.h"
+#include "Operators/FilletResolution.h"
 #include "Operators/Simplify.h"
 #include "Operators/SkinExtrapolation.h"
 #include "Run/LostPieces.h"
@@ -119,7 +120,7 @@ class Zones {
       const auto& [box, reach] = _zones[i];
       if (box.SquareDistanceTo(own) >= reach * reach) continue;
       const double distance = DistanceOf(_edges[i], iFace);
-      if (distance > iFace->GetFactory()->GetResolution() && distance < reach) blocked.push_back(_edges[i].edge);
+      if (distance > QORFilletResolution() && distance < reach) blocked.push_back(_edges[i].edge);
     }
     return blocked;
   }
@@ -382,8 +383,7 @@ std::unique_ptr<Rounding> RoundWithout(QORBody* iBody, const std::vector<SharpEd
   QORBody* const whole = PutAllBack(made->body, iBody, cleared.features, largest, iConfiguration, &made->journal);
   iBody->GetFactory()->Remove(std::exchange(made->body, whole), 1);
   made->journal.Tass();
-  if (made->body && IsDamaged(iBody, *made, iEdges))
-    iBody->GetFactory()->Remove(std::exchange(made->body, nullptr), 1);
+  if (made->body && IsDamaged(iBody, *made, iEdges)) iBody->GetFactory()->Remove(std::exchange(made->body, nullptr), 1);
   return made;
 }
 
@@ -489,7 +489,7 @@ WithoutFaces FindEdgesWithout(QORBody* iBody, const std::vector<SharpEdge>& iEdg
     one.radius = !origins.empty() ? asked.at(origins[0])->radius
                  : one.isConvex   ? iOptions.convexRadius
                                   : iOptions.concaveRadius;
-    one.smallest = GetSmallestRadius(one.radius, iBody->GetFactory()->GetResolution());
+    one.smallest = GetSmallestRadius(one.radius, QORFilletResolution());
     if (origins.empty() && border.Size()) {  // it is told as the edge of a face that is gone
       const QORMathPoint middle = FindMiddle(one).point;
       SharpEdge nearest = one;

@@ -12,6 +12,7 @@
 #include "Ground/FairRadii.h"
 #include "Ground/NearestPlaces.h"
 #include "Maths/Boxes.h"
+#include "Operators/FilletResolution.h"
 #include "Operators/Measure.h"
 #include "Run/RoundingReview.h"
 #include "Topology/JournalTools.h"
@@ -54,7 +55,9 @@ struct StripRadii {
 StripRadii FindRadiiOf(const SharpEdge& iEdge, const std::vector<QORFace*>& iStrips) {
   const auto surfaceOf = [](QORFace* face) { return static_cast<const QORFilletSurface*>(face->GetSurface()); };
   const double radius = surfaceOf(iStrips[0])->GetRadius();
-  if (std::ranges::all_of(iStrips, [&](QORFace* face) { return surfaceOf(face)->GetRadius() == radius; }))
+  if (std::ranges::all_of(iStrips, [&](QORFace* face) {
+        return surfaceOf(face)->IsConstant() && surfaceOf(face)->GetRadius() == radius;
+      }))
     return {radius, radius};
   constexpr double kSame = 0.98;  // where a strip begins to get narrower
   const double inMiddle = FindRadiusAt(.5, iEdge, iStrips);
@@ -87,7 +90,7 @@ StripsBetween FindStripsBetween(const Rounding& iRounding) {
 void NoteReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
   // Two faces may have several edges in common: the nearest one is meant.
   const StripsBetween strips = FindStripsBetween(ioRounding);
-  const double resolution = ioRounding.body->GetFactory()->GetResolution();
+  const double resolution = QORFilletResolution();
   QORTopJournalSpy spy(nullptr);
   spy.SetFollowOnlyUsingModifyOrders(1);
   spy.SetDimension(2);
@@ -136,7 +139,7 @@ std::unique_ptr<Rounding> RoundByKernel(QORBody* iBody, const std::vector<SharpE
 
 std::unordered_set<QOREdge*> FindMostlyWhole(const std::vector<SharpEdge>& iEdges, const Rounding& iRounding) {
   const StripsBetween strips = FindStripsBetween(iRounding);
-  const double resolution = iRounding.body->GetFactory()->GetResolution();
+  const double resolution = QORFilletResolution();
   std::unordered_set<QOREdge*> whole;
   for (const SharpEdge& one : iEdges) {
     const auto found = strips.find(std::minmax<QORGeometry*>(one.sides[0], one.sides[1]));

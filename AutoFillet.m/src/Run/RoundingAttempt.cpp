@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "Geometry/Factory.h"
+#include "Operators/FilletResolution.h"
 #include "Run/LostPieces.h"
 #include "Run/RoundingReview.h"
 #include "Topology/Objects.h"
@@ -33,7 +34,7 @@ double RoundingAttempt::GetSharpLength() {
 }
 
 bool RoundingAttempt::TakesFrom(RoundingAttempt& ioOther) {
-  const double resolution = _part->GetFactory()->GetResolution();
+  const double resolution = QORFilletResolution();
   double taken = 0;
   for (const SharpEdge& one : ioOther._edges) {
     const auto had = ioOther.GetRadii().find(one.edge), has = GetRadii().find(one.edge);
@@ -62,7 +63,7 @@ QORFilletScore RoundingAttempt::GetScore(const std::vector<SharpEdge>& iAsked) {
 double RoundingAttempt::GetLack(const std::vector<SharpEdge>& iAsked) {
   if (!_made->body) return QORMathInfinite;
   std::unordered_map<QOREdge*, double> got = GetRadii();
-  const double resolution = _part->GetFactory()->GetResolution();
+  const double resolution = QORFilletResolution();
   for (const Rounding::Failure& one : _made->sharp) got[one.edge] = resolution;
   double lack = 0, all = 0;
   for (const SharpEdge& one : iAsked) {
@@ -75,7 +76,7 @@ double RoundingAttempt::GetLack(const std::vector<SharpEdge>& iAsked) {
 }
 
 bool RoundingAttempt::CostsNobody(RoundingAttempt& ioOther, const std::vector<SharpEdge>& iAsked) {
-  const double resolution = _part->GetFactory()->GetResolution();
+  const double resolution = QORFilletResolution();
   const auto hasAll = [&](RoundingAttempt& way, const SharpEdge& one) {
     const auto got = way.GetRadii().find(one.edge);
     return got != way.GetRadii().end() && got->second > one.radius - resolution;
@@ -89,7 +90,7 @@ bool RoundingAttempt::IsBetterThan(RoundingAttempt& ioOther, const std::vector<S
   if (!_made->body) return false;
   const auto scoresMore = [&] {
     if (!ioOther._made->body) return true;
-    const double resolution = _part->GetFactory()->GetResolution();
+    const double resolution = QORFilletResolution();
     const auto isOther = [&](const SharpEdge& one) { return std::abs(one.radius - iAsked[0].radius) > resolution; };
     return (std::ranges::any_of(iAsked, isOther) || !TakesFrom(ioOther)) &&
            GetScore(iAsked).IsBetterThan(ioOther.GetScore(iAsked), resolution);

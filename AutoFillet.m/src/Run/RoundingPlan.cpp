@@ -5,6 +5,7 @@
 
 #include "Geometry/Factory.h"
 #include "Ground/NarrowFaces.h"
+#include "Operators/FilletResolution.h"
 #include "Run/FineOutlines.h"
 #include "Run/KernelRounding.h"
 #include "Run/LostPieces.h"
@@ -25,7 +26,7 @@ class Plan {
         _configuration(iConfiguration),
         _keep(iKeep),
         _corners(iCorners),
-        _resolution(QORFindFilletResolution(iBody)),
+        _resolution(QORFilletResolution()),
         _outlines(iBody, iEdges) {}
 
   std::unique_ptr<Rounding> Run();

@@ -19,6 +19,7 @@
 #include "Maths/Boxes.h"
 #include "Maths/Exactness.h"
 #include "Operators/Domains.h"
+#include "Operators/FilletResolution.h"
 #include "Operators/Intersect.h"
 #include "Operators/Measure.h"
 #include "QORAutoFilletPolyhedron.h"
@@ -76,8 +77,7 @@ double GetSharpLength(const SharpEdge& iEdge, const Rounding& iRounding) {
 
 /// Whether more of an edge is sharp than the ends before which its fillet stops.
 bool IsMoreThanStubs(double iLength, const SharpEdge& iEdge) {
-  return iLength - iEdge.edge->GetFactory()->GetResolution() >
-         2 * kStub * std::min(iEdge.radius, iEdge.edge->GetLength());
+  return iLength - QORFilletResolution() > 2 * kStub * std::min(iEdge.radius, iEdge.edge->GetLength());
 }
 
 /// Whether a strip bends as its ball there. Short pieces between patches may have its radius in name only.
@@ -99,7 +99,7 @@ std::optional<QORSurParam> FindWithin(double iLength, QORFace* iStrip, const QOR
   constexpr int kAlong = 32, kAcross = 2;
   constexpr double kClose = 0.01;  // of the length: nearer than that, only a search can tell
   constexpr double kBulge = 1.2;   // of ways between two places, over straight ones; a quarter of a circle has 1.11
-  const double close = std::max(kClose * std::abs(iLength), iStrip->GetFactory()->GetResolution());
+  const double close = std::max(kClose * std::abs(iLength), QORFilletResolution());
   QORSurLimits limits;
   iStrip->GetLimits(limits);
   const auto pointAt = [&](double inU, double inV) {
@@ -370,7 +370,7 @@ void SettleReduced(const std::vector<SharpEdge>& iEdges, Rounding& ioRounding) {
   if (!ioRounding.body) return;
   std::vector<Rounding::Reduced>& all = ioRounding.reduced;
   std::ranges::stable_sort(all, {}, &Rounding::Reduced::radius);
-  const double resolution = ioRounding.body->GetFactory()->GetResolution();
+  const double resolution = QORFilletResolution();
   std::unordered_set<const QOREdge*> known, sharp;  // each is told once, with the first reason
   std::erase_if(ioRounding.sharp, [&](const Rounding::Failure& one) { return !sharp.insert(one.edge).second; });
   std::erase_if(all, [&](const Rounding::Reduced& reduced) {

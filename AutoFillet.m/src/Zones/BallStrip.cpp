@@ -11,6 +11,7 @@
 #include "Geometry/Factory.h"
 #include "Geometry/Surfaces.h"
 #include "Ground/NearestPlaces.h"
+#include "Operators/FilletResolution.h"
 #include "Persistence/PersistentBody.h"
 #include "Topology/Journal.h"
 #include "Topology/JournalTools.h"
@@ -93,7 +94,7 @@ class BallFace {
       _surface->EvalPoint(place, foot);
       const double distance = foot.DistanceTo(iPoint);
       if (distance < least) least = distance, best = place;
-      if (least <= _face->GetFactory()->GetResolution()) break;
+      if (least <= QORFilletResolution()) break;
     }
     return best;
   }

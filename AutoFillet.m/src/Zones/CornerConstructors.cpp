@@ -14,6 +14,7 @@
 #include "Lines/PolyPointData.h"
 #include "Lines/SuperEdge.h"
 #include "Operators/FilletContact.h"
+#include "Operators/FilletResolution.h"
 #include "Operators/Intersect.h"
 
 QORVUXImplementMetaClass(QORAutoFilletCornerConstructor, QORAutoBaseConstructor);
@@ -89,7 +90,7 @@ bool QORAutoFilletCornerConstructor::Prepare(FilletRequest& ioRequest) {
   int kind, otherKind;
   const bool areAlike = std::ranges::all_of(ends, [&](const FilletInit* end) {
     ends[0]->GetRadiusAndOrientation(radius, kind), end->GetRadiusAndOrientation(otherRadius, otherKind);
-    return kind == otherKind && std::abs(radius - otherRadius) <= GetOracle()->Tolerance().GetResolution();
+    return kind == otherKind && std::abs(radius - otherRadius) <= QORFilletResolution();
   });
   const bool meet = areAlike && !_zone->IsFilled() && _zone->GetHardZoneInit()->IsComplete();
   ioRequest.closure = meet ? QORDynFilletCorner::Balls : QORDynFilletCorner::Patch;

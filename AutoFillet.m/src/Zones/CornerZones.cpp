@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "Maths/Tolerance.h"
+#include "Operators/FilletResolution.h"
 #include "Zones/CornerConstructors.h"
 
 QORVUXImplementMetaClass(QORAutoFilletHardZone, QORAutoBaseHardZone);
@@ -67,7 +68,7 @@ long QORAutoFilletTritangentZoneInit::GetRadiusAndOrientation(double& oRadius, i
     QORVUXCheck(pair.first->GetAsBitangentLinearZoneInit())->GetRadiusAndOrientation(radius, orientation);
     if (&pair == &GetInitPairs().front())
       oRadius = radius, oOrientation = orientation;
-    else if (std::abs(radius - oRadius) > GetOracle()->Tolerance().GetResolution() || orientation != oOrientation)
+    else if (std::abs(radius - oRadius) > QORFilletResolution() || orientation != oOrientation)
       return E_FAIL;
   }
   return S_OK;

@@ -14,6 +14,7 @@
 #include "Geometry/Factory.h"
 #include "Ground/NearestPlaces.h"
 #include "Operators/Fill.h"
+#include "Operators/FilletResolution.h"
 #include "Operators/Measure.h"
 #include "Operators/Primitives.h"
 #include "Persistence/PersistentBody.h"
@@ -158,7 +159,7 @@ Patch Blender::Blend(const QORListPtrQORFace& iRow) {
   };
   if (!strip->CheckValidity(_context, nullptr)) return patch;
   constexpr double kNarrow = 10;  // resolutions: points that near become one
-  if (strip->GetWidth() < kNarrow * _context->GetFactory()->GetResolution()) return refuse("it is too narrow");
+  if (strip->GetWidth() < kNarrow * QORFilletResolution()) return refuse("it is too narrow");
   const std::optional<Strip::Stretch> stretch = strip->FindStretch();
   if (!stretch) return refuse("it is too short between its corners, and to what else ends on it");
 
@@ -206,7 +207,7 @@ Patch Blender::Blend(const QORListPtrQORFace& iRow) {
     patch.skins.Append(passage);
   }
   QORAutoOpConstructionContext bends(&_oracle, _context);
-  const double tightest = _tightest - _context->GetFactory()->GetResolution();  // a ball of just this radius will do
+  const double tightest = _tightest - QORFilletResolution();  // a ball of just this radius will do
   const auto isGentle = [&](QORBody* skin) { return bends.CheckBodyCurvature(skin, tightest); };
   if (_tightest > 0 && !std::ranges::all_of(patch.skins, isGentle)) return refuse("it would bend too tightly");
   return patch;
@@ -231,7 +232,7 @@ std::vector<QORListPtrQORFace> Ordered(const std::vector<QORListPtrQORFace>& iRo
     Record::ComputePointsBarycenter(add(ofRows), ofFaces);
   }
   QORRawCollint positions;
-  Record::ComputeOrder(ofRows, positions, iBody->GetFactory()->GetResolution());
+  Record::ComputeOrder(ofRows, positions, QORFilletResolution());
   std::vector<QORListPtrQORFace> rows;
   for (const int position : positions) rows.push_back(iRows[size_t(position) - 1]);
   return rows;

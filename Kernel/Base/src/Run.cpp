@@ -19,6 +19,7 @@ namespace {
 struct Memory {
   std::mutex mutex;
   std::map<std::tuple<unsigned, std::thread::id, std::type_index>, std::shared_ptr<void>> kept;
+  std::map<std::pair<unsigned, std::type_index>, std::shared_ptr<void>> shared;
 };
 
 Memory& Known() {
@@ -54,6 +55,14 @@ std::shared_ptr<void>& QORKeptForRun(std::type_index iKind) {
   return memory.kept[{QORRunOfThread(), std::this_thread::get_id(), iKind}];
 }
 
+void* QORSharedInRun(std::type_index iKind, std::shared_ptr<void> (*iMake)()) {
+  Memory& memory = Known();
+  const std::lock_guard lock(memory.mutex);
+  std::shared_ptr<void>& shared = memory.shared[{QORRunOfThread(), iKind}];
+  if (!shared) shared = iMake();
+  return shared.get();
+}
+
 unsigned QORBeginRun() {
   const unsigned former = QORRunOfThread();
   if (!former) QORRunOfThread() = NewRun();
@@ -64,6 +73,10 @@ void QOREndRun(unsigned iFormer) {
   const unsigned run = std::exchange(QORRunOfThread(), iFormer);
   if (iFormer) return;
   Memory& memory = Known();
+  {
+    const std::lock_guard lock(memory.mutex);
+    std::erase_if(memory.shared, [&](const auto& one) { return one.first.first == run; });
+  }
   // One at a time, each outside the lock: some are large.
   for (std::shared_ptr<void> gone;; gone.reset()) {
     const std::lock_guard lock(memory.mutex);

@@ -26,6 +26,7 @@
 #include "Ground/ShapeItems.h"
 #include "Maths/Exactness.h"
 #include "Operators/Fill.h"
+#include "Operators/FilletResolution.h"
 
 QORVUXImplementMetaClass(QORDynAdvancedFillet, QORTopOperator);
 
@@ -73,11 +74,21 @@ void QORDynAdvancedFillet::CreateLimitingBodiesFrom(const QORListValQORMathPoint
     _planes.emplace_back(iPoints[i], iDirections[i]);
 }
 
-double QORFindFilletResolution(QORBody* iPart) {
+namespace {
+
+struct ResolutionOfRun {
+  std::atomic<double> length = QORResolution;
+};
+
+}  // namespace
+
+void QORFindFilletResolution(QORBody* iPart) {
   const TopoDS_Shape part = QORShapeRun::GetOwnShape(iPart);
   const double copy = QORFindFilletSize(part);
-  return QORResolution * (copy > 0 ? std::max(1., cutting::SizeOf(part) / copy) : 1);
+  QORSharedInRun<ResolutionOfRun>().length = QORResolution * (copy > 0 ? cutting::SizeOf(part) / copy : 1);
 }
+
+double QORFilletResolution() { return QORSharedInRun<ResolutionOfRun>().length; }
 
 void QORDynAdvancedFillet::Append(QORDynFilletRibbon* iRibbon) {
   if (iRibbon) _ribbons.push_back(iRibbon);

@@ -17,6 +17,7 @@
 #include "Base/Run.h"
 #include "Ground/DrawnUnit.h"
 #include "Ground/OwnAxes.h"
+#include "Ground/RoundNumbers.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/StandingCopy.h"
 #include "Maths/Exactness.h"
@@ -93,11 +94,9 @@ TopTools_IndexedMapOfShape InTurn(const TopoDS_Shape& iShape) {
   return edges;
 }
 
-/// Radii and places are measured on the shape as it lies: without the last digits, as the copy.
-double Rounded(double iLength) {
-  constexpr double kStep = QORNoLength / 100;
-  return std::round(iLength / kStep) * kStep;
-}
+/// Radii and places are measured on the shape as it lies: without the last digits, as the copy. Where two balls just
+/// have room, less than QORNoLength counts as nothing: what is rounded must stay far below it.
+double Rounded(double iLength) { return cutting::Rounded(iLength, QORNoLength / 100); }
 gp_Pnt Rounded(const gp_Pnt& iPlace) { return {Rounded(iPlace.X()), Rounded(iPlace.Y()), Rounded(iPlace.Z())}; }
 
 /// What is asked for, on the copy and in an order that follows from places there.
@@ -126,7 +125,11 @@ Asked Put(const std::vector<QORFilletTarget>& iTargets, const cutting::StandingC
     target.stops = iCopy.ImagesOf(one.stops);
     for (gp_Pnt& place : target.crossings) place = Rounded(place.Transformed(iWay));
     if (one.kept) target.kept = iCopy.ImagesOf(*one.kept);
-    if (one.shareOf) target.shareOf = [&one, ranks, scale](size_t k) { return Rounded(one.shareOf(ranks[k]) * scale); };
+    if (one.shareOf)
+      target.shareOf = [&one, ranks, scale](size_t k) {
+        constexpr double kStep = 1e-6;  // measured at length, so less exact than radii
+        return cutting::Rounded(std::min(one.shareOf(ranks[k]), one.largest) * scale, kStep);
+      };
   }
   return asked;
 }
@@ -157,10 +160,10 @@ QORFilletOutcome BringBack(const QORFilletOutcome& iMade, const Asked& iAsked, c
 
 }  // namespace
 
-/// Between 10 and 600 mm a part keeps its size. In a smaller copy the resolution would not be small any more, and in a
+/// Between 30 and 300 mm a part keeps its size. In a smaller copy the resolution would not be small any more, and in a
 /// larger one splines would have more pieces than they need.
 double QORFindFilletSize(const TopoDS_Shape& iShape) {
-  constexpr double kLeast = 1e4 * QORResolution, kMost = 6e5 * QORResolution;
+  constexpr double kLeast = 3e4 * QORResolution, kMost = 10 * kLeast;
   return cutting::FindRoundSize(iShape, kLeast, kMost);
 }
 

@@ -59,7 +59,7 @@ double FindRoundSize(const TopoDS_Shape& iPart, double iLeast, double iMost) {
   if (unit == 0) return iLeast;  // there is nothing to keep round
   double size = SizeOf(iPart) / unit;
   while (size > 0 && size < iLeast * (1 - kHair)) size *= 10;
-  while (size > iMost) size /= 10;
+  while (size >= iMost * (1 - kHair)) size /= 10;
   return size;
 }
 

@@ -27,6 +27,7 @@
 #include <unordered_map>
 
 #include "Ground/CutSoundness.h"
+#include "Ground/PlainEdges.h"
 #include "Ground/RoundNumbers.h"
 #include "Ground/ShapeGroups.h"
 #include "Ground/StoodUp.h"
@@ -80,6 +81,9 @@ class Move : public BRepTools_TrsfModification {
     if (!BRepTools_TrsfModification::NewCurve2d(iEdge, iFace, iNewEdge, iNewFace, oCurve, oTolerance))
       return MoveInPlane(iEdge, iFace, oCurve);
     oCurve = Handle(Geom2d_Curve)::DownCast(oCurve->Copy());  // it may be the same
+    TopLoc_Location location;
+    if (const auto turn = turns.find(BRep_Tool::Surface(iFace, location)); turn != turns.end())
+      oCurve->Translate(turn->second);
     return true;
   }
 
@@ -110,6 +114,7 @@ class Move : public BRepTools_TrsfModification {
   };
   std::map<Handle(Geom_Surface), Handle(Geom_Surface), Order> surfaces;
   std::map<Handle(Geom_Curve), Handle(Geom_Curve), Order> curves;
+  std::map<Handle(Geom_Surface), gp_Vec2d, Order> turns;  // how far what lies on a surface moves on it
 };
 
 double ToleranceOf(const TopoDS_Shape& iCell) {
@@ -126,6 +131,23 @@ double ToleranceOf(const TopoDS_Shape& iCell) {
 Handle(Geom_Curve) CurveOf(const TopoDS_Shape& iEdge) {
   double first, last;
   return BRep_Tool::Curve(TopoDS::Edge(iEdge), first, last);
+}
+
+/// How an edge tells its way.
+struct Told {
+  Handle(Geom_Curve) curve;
+  double first = 0, last = 0;
+  bool IsLike(const Told& iOther) const {
+    constexpr double kSame = 1e-7;
+    return !curve.IsNull() && curve->DynamicType() == iOther.curve->DynamicType() &&
+           std::abs(first - iOther.first) < kSame && std::abs(last - iOther.last) < kSame;
+  }
+};
+
+Told ToldOf(const TopoDS_Shape& iEdge) {
+  Told told;
+  told.curve = BRep_Tool::Curve(TopoDS::Edge(iEdge), told.first, told.last);
+  return told;
 }
 
 using FlatCurves = std::vector<Handle(Geom2d_Curve)>;
@@ -173,23 +195,30 @@ StandingCopy::StandingCopy(const TopoDS_Shape& iShape, const gp_Trsf& iWay) : _s
   const BRepTools_Modifier modifier(iShape, there);
   _copy = modifier.ModifiedShape(iShape);
   KeepSharp(iShape, modifier);
-  // Where two things just touch, less than QORNoLength counts as nothing: what is rounded must stay below it.
-  RoundNumbers(_copy, {.length = QORNoLength / 100, .way = QORNoDirection / 10, .onFaces = false});
+  const Handle(Move) home = new Move(iWay.Inverted());
+  _home = home;
+  const auto imageOf = [&](const TopoDS_Shape& own) { return modifier.ModifiedShape(own).Oriented(TopAbs_FORWARD); };
+  const QORShapes edges = CellsOf(iShape, TopAbs_EDGE);
+  std::vector<Told> told;
+  for (const TopoDS_Shape& edge : edges) told.push_back(ToldOf(imageOf(edge)));
+  TellEdgesPlainly(_copy);
+  for (const auto& [surface, way] : ChooseTurns(_copy)) home->turns[surface] = way.Reversed();
+  // A way that is off makes far more of it at the end of a long face than a place does.
+  RoundNumbers(_copy, {.length = QORNoLength / 100, .way = QORNoDirection, .number = 1e-10});
+  for (size_t i = 0; i < edges.size(); i++)
+    if (const Told now = ToldOf(imageOf(edges[i])); now.IsLike(told[i])) home->curves[now.curve] = CurveOf(edges[i]);
   // Where curves pass each other beside their end, that has to be wider. Files may have cells that need far more.
   if (!BecomesSound(_copy, {}, kMuchRoom)) WidenUnsound(iShape, modifier, std::abs(iWay.ScaleFactor()));
   _copy = WithFacesInOrder(_copy);
-  const Handle(Move) home = new Move(iWay.Inverted());
-  _home = home;
   for (const TopAbs_ShapeEnum type : {TopAbs_VERTEX, TopAbs_EDGE, TopAbs_FACE})
     for (const TopoDS_Shape& cell : CellsOf(iShape, type)) {
-      const TopoDS_Shape own = cell.Oriented(TopAbs_FORWARD);
-      const TopoDS_Shape image = modifier.ModifiedShape(own).Oriented(TopAbs_FORWARD);
+      const TopoDS_Shape own = cell.Oriented(TopAbs_FORWARD), image = imageOf(own);
       _images.Bind(own, image);
-      _origins.Bind(image, {own, ToleranceOf(image), type == TopAbs_EDGE ? FlatCurvesOf(image) : FlatCurves()});
-      if (type == TopAbs_FACE)
+      Origin& origin = *_origins.Bound(image, {own, ToleranceOf(image)});
+      if (type == TopAbs_EDGE)
+        origin.curve = CurveOf(image), origin.flat = FlatCurvesOf(image);
+      else if (type == TopAbs_FACE)
         home->surfaces[BRep_Tool::Surface(TopoDS::Face(image))] = BRep_Tool::Surface(TopoDS::Face(own));
-      else if (type == TopAbs_EDGE && !CurveOf(own).IsNull())
-        home->curves[CurveOf(image)] = CurveOf(own);
     }
 }
 
@@ -212,9 +241,7 @@ bool StandingCopy::IsIntact(const TopoDS_Shape& iMade) {
   const Origin* const origin = isCell ? _origins.Seek(iMade) : nullptr;
   bool is = !isCell || origin;
   if (is && iMade.ShapeType() == TopAbs_EDGE && !CurveOf(iMade).IsNull()) {
-    const auto& own = static_cast<Move&>(*_home).curves;
-    const auto curve = own.find(CurveOf(iMade));
-    is = curve != own.end() && curve->second == CurveOf(origin->cell);
+    is = CurveOf(iMade) == origin->curve;
     const FlatCurves now = is && !origin->flat.empty() ? FlatCurvesOf(iMade) : FlatCurves();
     if (!now.empty())
       is = std::ranges::all_of(origin->flat, [&](const auto& one) { return std::ranges::count(now, one) > 0; });
@@ -247,8 +274,10 @@ void StandingCopy::PutBack(const TopoDS_Shape& iMade, const TopoDS_Shape& iBack)
                  ? one->IsRegularity(curve->Surface(), curve->Surface2(), curve->Location(), curve->Location2())
                  : one->IsCurveOnSurface(curve->Surface(), curve->Location());
     };
-    if ((curve->IsRegularity() || curve->IsCurveOnSurface()) && std::none_of(known.begin(), known.end(), isSame))
-      known.Append(curve);
+    if (!(curve->IsRegularity() || curve->IsCurveOnSurface()) || std::any_of(known.begin(), known.end(), isSame))
+      continue;
+    if (curve->IsCurveOnSurface()) TakePaceOf(TopoDS::Edge(own), static_cast<BRep_GCurve&>(*curve));
+    known.Append(curve);
   }
 }
 

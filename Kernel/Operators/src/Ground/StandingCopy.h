@@ -35,6 +35,7 @@ class StandingCopy {
   struct Origin {
     TopoDS_Shape cell;
     double tolerance;                             // of its image, as it was
+    Handle(Geom_Curve) curve = {};                // of an edge, there
     std::vector<Handle(Geom2d_Curve)> flat = {};  // the curves of a wide edge on its faces
   };
   void WidenUnsound(const TopoDS_Shape& iShape, const BRepTools_Modifier& iThere, double iScale);

@@ -113,6 +113,7 @@ StoodUp StandUp(const TopoDS_Shape& iPart, const gp_Trsf& iWay, FaceOrder iOrder
   const auto copy = std::make_shared<BRepBuilderAPI_Copy>(iPart);
   const QORShapeOutcome moved = Moved(copy->Shape(), iWay);
   TellEdgesPlainly(moved.shape);
+  ChooseTurns(moved.shape);
   RoundNumbers(moved.shape);
   return {WithFacesInOrder(moved.shape, iOrder),
           QORChained(QORHistoryOf(copy, moved.history.kind, moved.history.reach), moved.history), iWay};

@@ -1,0 +1,9 @@
+#pragma once
+#include "Base/Export.h"
+
+class QORBody;
+
+/// Lengths that count as none where edges of a part are rounded. That happens on a copy that has one size in all units,
+/// so they grow with the part. A run finds them out once, for all its threads.
+QORExport void QORFindFilletResolution(QORBody* iPart);
+QORExport double QORFilletResolution();
