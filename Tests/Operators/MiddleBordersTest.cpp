@@ -291,6 +291,15 @@ TEST(MiddleBorders, GoStraightOnToASlantedRim) {
   }
 }
 
+// A plate 400 x 300 x 6 whose end leans by 0.5, with a pocket in it over a floor of 1.5. The middle went on to the foot
+// of the end, a quarter of a millimetre out of the part.
+TEST(MiddleBorders, OfAPlateWithAPocketEndInItsSlantedRim) {
+  OneRun run;
+  QORBody* const plate = Shapes::Bar(&run.factory, {{0, 0, 0}, {400, 0, 0}, {399.5, 0, 6}, {0, 0, 6}}, {0, 300, 0});
+  ExpectMiddle(run, Shapes::Combined(&run.factory, 3, plate, Shapes::Box(&run.factory, 20, 16, 9, {40, 20, 1.5})),
+               399.75 * 300 + 2 * (20 + 16) * 2.25, 6);
+}
+
 // A tunnel leaves a roof of 1 between two blocks, and a bore from below a floor of 1 under the tunnel. Because the two
 // are apart, the roof was led on 4 deep into both blocks, where it met nothing.
 TEST(MiddleBorders, EndInALumpWhereThereIsNothingToMeet) {
