@@ -99,7 +99,7 @@ void RoundedPart::RoundByHalves(const std::vector<SharpEdge>& iEdges) {
   for (size_t i = 0, tried = 0; i < spoiling.size(); i++) {
     const std::vector<SharpEdge> all = spoiling[i];
     if (all.size() == 1 || tried > kMost * iEdges.size()) {
-      for (const SharpEdge& one : all) Explain(one.edge, kTakesFaces);
+      for (const SharpEdge& one : all) Explain(one.edge, all.size() == 1 ? kTakesFaces : kMayTakeFaces);
       continue;
     }
     for (const std::vector<SharpEdge>& half : Halve(all)) {

@@ -11,6 +11,8 @@
 class RoundedPart {
  public:
   static constexpr const char* kTakesFaces = "its fillet would take other faces away";
+  static constexpr const char* kMayTakeFaces =
+      "its fillet, or that of another edge, would take other faces away; to find out which would take too long";
   using Origins = std::unordered_map<QOREdge*, QOREdge*>;  // of edges as they are now
 
   RoundedPart(QORBody* iBody, QORSoftwareConfiguration* iConfiguration);

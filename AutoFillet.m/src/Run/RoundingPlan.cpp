@@ -47,12 +47,13 @@ class Plan {
 };
 
 /// Where faces have gone with the fillets, those beside them are to blame: without these few the others are as good as
-/// they were. With them in place, most of the few find their way, too. Where nobody knows what is to blame, it is found
-/// by halves.
+/// they were. With them in place, most of the few find their way, too. Where nobody knows what is to blame, or other
+/// faces go each time, it is found by halves.
 std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
+  constexpr int kMostRuns = 3;  // each takes as long as all fillets together
   const Edges all = iEdges;
   Edges guilty;
-  while (true) {
+  for (int runs = 1;; runs++) {
     std::unique_ptr<Rounding> made = RoundByKernel(_body, iEdges, _configuration, _keep, _corners);
     std::unordered_set<QORFace*> lost;
     if (!made->body || !IsDamaged(_body, *made, all, &lost)) {
@@ -67,7 +68,7 @@ std::unique_ptr<Rounding> Plan::Round(Edges iEdges) const {
     _body->GetFactory()->Remove(std::exchange(made->body, nullptr), 1);
     const auto isBeside = [&](const SharpEdge& one) { return lost.count(one.sides[0]) + lost.count(one.sides[1]) > 0; };
     std::ranges::copy_if(iEdges, std::back_inserter(guilty), isBeside);
-    if (std::erase_if(iEdges, isBeside) > 0 && !iEdges.empty()) continue;
+    if (std::erase_if(iEdges, isBeside) > 0 && !iEdges.empty() && runs < kMostRuns) continue;
     RoundedPart part(_body, _configuration);
     part.RoundByHalves(all);
     return part.Release(all);

@@ -72,6 +72,14 @@ QORListPtrQOREdge QORGetCrossingBorders(QORBody* iBody) {
   return edges;
 }
 
+QORListPtrQORFace QORGetUnsoundFaces(QORBody* iBody) {
+  QORListPtrQORFace faces;
+  for (const TopoDS_Shape& invalid : cutting::FindInvalid(QOROcctBridge::ToOcct(iBody)))
+    if (QORCell* const cell = QOROcctBridge::FindCell(invalid); cell && cell->CastToFace())
+      faces.Append(cell->CastToFace());
+  return faces;
+}
+
 QORIntersectionChecker::QORIntersectionChecker(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iBody,
                                                Subject iSubject)
     : QORChecker(iFactory, iData, iBody), _subject(iSubject) {}
