@@ -202,6 +202,17 @@ TEST(ShapeOperator, OnlyWhatIsUnchangedStaysTheSame) {
   }
 }
 
+// The old corner is too narrow for the hook beside it: in its place the border would cross itself.
+TEST(ShapeOperator, CornersThatHadToGrowAreNewOnes) {
+  QORGeoFactory factory;
+  QORBody* const sheet = Shapes::Rectangle(&factory, 10, 10);
+  QORVUXJournalList journal;
+  Op hook(Runs::Hook(&factory, QORTopData(nullptr, &journal), sheet, sheet->GetEdges()[1]));
+  hook->Run();
+  EXPECT_TRUE(Measures::IsValid(hook->GetResult()));
+  EXPECT_TRUE(JournalIsComplete({sheet}, hook->GetResult(), &journal));
+}
+
 TEST(ShapeOperator, NewClosedFacesAreSplitAndJournalled) {
   QORGeoFactory factory;
   QORVUXJournalList journal;

@@ -14,6 +14,7 @@
 #include <BRep_TEdge.hxx>
 #include <BRep_Tool.hxx>
 #include <Bnd_Box.hxx>
+#include <Geom_BSplineCurve.hxx>
 #include <Geom_Circle.hxx>
 #include <Standard_ErrorHandler.hxx>
 #include <TopExp.hxx>
@@ -201,34 +202,66 @@ QORTopOperator* Move(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* 
   });
 }
 
+/// All cells of a shape made anew, edges by a function that gives none where nothing is to change.
+static QORShapeOutcome MadeAnew(const TopoDS_Shape& iShape,
+                                const std::function<TopoDS_Shape(const TopoDS_Edge&)>& iEdge) {
+  QORShapeTable table;
+  TopTools_DataMapOfShapeShape made;
+  const std::function<TopoDS_Shape(const TopoDS_Shape&)> anew = [&](const TopoDS_Shape& old) {
+    if (const TopoDS_Shape* known = made.Seek(old)) return known->Oriented(old.Orientation());
+    const TopoDS_Shape plain = old.Oriented(TopAbs_FORWARD);
+    TopoDS_Shape copy = old.ShapeType() == TopAbs_EDGE ? iEdge(TopoDS::Edge(plain)) : TopoDS_Shape();
+    if (copy.IsNull()) copy = plain.EmptyCopied();
+    for (TopoDS_Iterator part(plain, false, false); part.More(); part.Next())
+      BRep_Builder().Add(copy, anew(part.Value()));
+    copy.Closed(old.Closed());
+    made.Bind(old, copy);
+    table.Modified(plain, copy);
+    return copy.Oriented(old.Orientation());
+  };
+  const TopoDS_Shape shape = anew(iShape);
+  return {shape, table.GetHistory(), {}};
+}
+
 QORTopOperator* MakeAnew(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire, bool iTurned) {
   return new Operator(iFactory, iData, iWire, [=](QORShapeRun& ioRun) -> QORShapeOutcome {
-    QORShapeTable table;
-    TopTools_DataMapOfShapeShape made;
-    const BRep_Builder build;
-    const std::function<TopoDS_Shape(const TopoDS_Shape&)> anew = [&](const TopoDS_Shape& old) {
-      if (const TopoDS_Shape* known = made.Seek(old)) return known->Oriented(old.Orientation());
-      const TopoDS_Shape plain = old.Oriented(TopAbs_FORWARD);
-      TopoDS_Shape copy = plain.EmptyCopied();
+    return MadeAnew(ioRun.GetShape(iWire), [&](const TopoDS_Edge& old) -> TopoDS_Shape {
       double first, last;
-      if (iTurned && old.ShapeType() == TopAbs_EDGE)
-        if (const Handle(Geom_Curve) curve = BRep_Tool::Curve(TopoDS::Edge(old), first, last);
-            curve->IsKind(STANDARD_TYPE(Geom_Circle))) {
-          gp_Trsf turn;
-          turn.SetRotation(gp::OX(), M_PI);
-          TopoDS_Edge turned;
-          build.MakeEdge(turned, curve, turn, BRep_Tool::Tolerance(TopoDS::Edge(old)));
-          build.Range(turned, first, last);
-          copy = turned;
-        }
-      for (TopoDS_Iterator part(plain, false, false); part.More(); part.Next()) build.Add(copy, anew(part.Value()));
-      copy.Closed(old.Closed());
-      made.Bind(old, copy);
-      table.Modified(plain, copy);
-      return copy.Oriented(old.Orientation());
-    };
-    const TopoDS_Shape wire = anew(ioRun.GetShape(iWire));
-    return {wire, table.GetHistory(), {}};
+      const Handle(Geom_Curve) curve = BRep_Tool::Curve(old, first, last);
+      if (!iTurned || !curve->IsKind(STANDARD_TYPE(Geom_Circle))) return {};
+      gp_Trsf turn;
+      turn.SetRotation(gp::OX(), M_PI);
+      TopoDS_Edge turned;
+      BRep_Builder().MakeEdge(turned, curve, turn, BRep_Tool::Tolerance(old));
+      BRep_Builder().Range(turned, first, last);
+      return turned;
+    });
+  });
+}
+
+QORTopOperator* Hook(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSheet, QOREdge* iEdge) {
+  return new Operator(iFactory, iData, iSheet, [=](QORShapeRun& ioRun) -> QORShapeOutcome {
+    const TopoDS_Edge hooked = TopoDS::Edge(ioRun.GetShape(iEdge).Oriented(TopAbs_FORWARD));
+    const TopoDS_Vertex tip = TopExp::LastVertex(hooked);
+    const gp_Pnt start = BRep_Tool::Pnt(TopExp::FirstVertex(hooked)), end = BRep_Tool::Pnt(tip);
+    const QORShapeOutcome outcome = MadeAnew(ioRun.GetShape(iSheet), [&](const TopoDS_Edge& old) -> TopoDS_Shape {
+      if (!old.IsSame(hooked)) return {};
+      const gp_Vec along = gp_Vec(start, end).Normalized(), below = along.Crossed(gp::DZ());
+      const double hook[][2] = {{-5, 0},       {-1, 0},      {-.03, .003},   {-.002, .003}, {0, .003},
+                                {-.002, .012}, {-.02, .012}, {-.012, -.006}, {0, 0}};
+      constexpr int kPoles = int(std::size(hook)) + 1, kDegree = 2, kKnots = kPoles - kDegree + 1;
+      TColgp_Array1OfPnt poles(1, kPoles);
+      TColStd_Array1OfReal knots(1, kKnots);
+      TColStd_Array1OfInteger counts(1, kKnots);
+      poles(1) = start;
+      for (int i = 2; i <= kPoles; i++) poles(i) = end.Translated(along * hook[i - 2][0] + below * hook[i - 2][1]);
+      for (int i = 1; i <= kKnots; i++) knots(i) = i, counts(i) = i == 1 || i == kKnots ? kDegree + 1 : 1;
+      TopoDS_Edge made;
+      BRep_Builder().MakeEdge(made, new Geom_BSplineCurve(poles, knots, counts, kDegree), 1e-7);
+      return made;
+    });
+    BRep_Builder().UpdateVertex(TopoDS::Vertex(outcome.history.modified(tip)[0]), 0.02);
+    return outcome;
   });
 }
 

@@ -26,6 +26,10 @@ QORExport QORTopOperator* Move(QORGeoFactory* iFactory, const QORTopData& iData,
 /// Makes all cells of a wire anew. Turned: its circles go to the other side of the x axis, between the same ends.
 QORExport QORTopOperator* MakeAnew(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iWire, bool iTurned);
 
+/// Makes all cells of a sheet anew. A straight edge ends in a hook that crosses itself, 0.01 below its last corner,
+/// which is wide enough for it.
+QORExport QORTopOperator* Hook(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iSheet, QOREdge* iEdge);
+
 enum Failure {
   Nothing,          // neither a result nor a fault
   NothingChanged,   // gives the solid back

@@ -230,8 +230,8 @@ class NewEdges {
     return true;
   }
 
-  /// Whether edges that end at a vertex cross beside it, once it has this tolerance: an intersection widens vertices
-  /// until they reach over such places.
+  /// Whether edges that end at a vertex cross beside it, or themselves, once it has this tolerance: an intersection
+  /// widens vertices until they reach over such places.
   bool CrossBeside(const TopoDS_Shape& iVertex, double iTolerance) {
     const auto vertex = Handle(BRep_TVertex)::DownCast(iVertex.TShape());
     const double wide = vertex->Tolerance();
@@ -252,7 +252,7 @@ class NewEdges {
       for (const TopoDS_Shape& edge : onFaces(i)) BRep_Builder().Add(ends, edge);
       TopoDS_Edge one, other;
       BRepCheck_Wire(ends).SelfIntersect(TopoDS::Face(onFaces.FindKey(i)), one, other);
-      cross = !one.IsNull() && !other.IsNull();
+      cross = !one.IsNull();  // or one crosses itself
     }
     vertex->Tolerance(wide);
     return cross;
