@@ -6,6 +6,7 @@
 #include <climits>
 #include <cmath>
 #include <cstring>
+#include <ctime>
 #include <map>
 
 #include "Maths/Boxes.h"
@@ -449,6 +450,31 @@ TEST(Assemble, BooleansOfSolidsThatTouchOrHoldEachOther) {
       EXPECT_TRUE(JournalIsComplete({expected.one, expected.other}, result, &journal)) << type;
     }
   }
+}
+
+// Their skins do not meet: only places on them tell that one holds the other. Askew, no box of a face is clear of them.
+TEST(Assemble, BooleansOfFreeFormSolidsThatHoldEachOtherTakeNoTime) {
+  OneRun run;
+  const auto combine = [&](int type, QORBody* one, QORBody* other) {
+    return run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), type, one, other));
+  };
+  QORBody* row = Shapes::BulgedBlock(&run.factory, 5);  // 17 x 17 x 10, and as much again on its right side
+  for (const double side : {17.0, 34.0})
+    row = combine(1, row, Shapes::Moved(&run.factory, row, {side, 8.5, 0}, QORMathDirection(0, 0, 1), M_PI));
+  const auto askew = [&](QORBody* body) {
+    return Shapes::Moved(&run.factory, body, {}, QORMathDirection(QORMathVector(1, 2, 3)), 1);
+  };
+  QORBody *const one = askew(row), *const other = askew(Shapes::Box(&run.factory, 70, 19, 15, {-1, -1, -1}));
+#ifdef __SANITIZE_ADDRESS__  // all takes ten times as long
+  constexpr double kMost = 25;
+#else
+  constexpr double kMost = 2.5;
+#endif
+  const std::clock_t start = std::clock();
+  EXPECT_NEAR(Measures::Volume(combine(1, one, other)), 70 * 19 * 15, 1e-3);
+  EXPECT_NEAR(Measures::Volume(combine(2, one, other)), 4 * 17 * 17 * 10, 1e-3);
+  EXPECT_FALSE(combine(3, one, other));
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, kMost);
 }
 
 TEST(Assemble, BooleansOfRoundSolidsInRegularPositions) {
