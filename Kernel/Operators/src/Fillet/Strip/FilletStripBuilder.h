@@ -81,7 +81,7 @@ class StripBuilder : Way {
   bool EndsBeyond(Ring& ring, bool atEnd) const;
   double CutAcross(Cut& cut, bool atEnd) const;
   bool CutBorder(Ring& ring, size_t i, bool atEnd) const;
-  static bool RunsOn(const Ring& ring, size_t i);
+  static bool RunsOn(const Ring& ring, size_t i, bool atEnd);
   bool Crosses(Cut& cut, bool atEnd) const;
   double CutFreely(Ring& ring, size_t i, bool atEnd) const;
   TopoDS_Vertex DrawStop(const Cut& cut, int side, bool atEnd);

@@ -50,7 +50,7 @@ void StripBuilder::CutEnd(bool atEnd) {
     i = 0;
   }
   for (size_t i = 1; i < ring.cuts.size(); i++) {
-    if (ring.cuts[i].across > ring.cuts[i - 1].across || RunsOn(ring, i - 1)) continue;
+    if (ring.cuts[i].across > ring.cuts[i - 1].across || RunsOn(ring, i - 1, atEnd)) continue;
     Refusal refusal("the strip does not fit between the faces at its end", {vertex});
     refusal.isByChance = true;  // where an edge ends just there, it may count as one wholly under the strip, or not
     throw refusal;
@@ -553,8 +553,7 @@ bool StripBuilder::CutBorder(Ring& ring, size_t i, bool atEnd) const {
       return touch - skins::FootOf(edge.At(at), surface, gp_Pnt2d(touch)).XY();
     };
     if (!SolveTwo(gap, cut.place, cut.at, 1e-4 * _radius, 1e-5 * length)) continue;
-    const double before = (side == 0 ? ring.cuts.front() : ring.cuts.back()).place;
-    if (atEnd ? cut.place <= before : cut.place >= before) continue;
+    if (atEnd ? cut.place <= _guide.GetLength() : cut.place >= 0) continue;
     CheckReach(cut, atEnd);
     ring.cuts[i] = cut;
     return true;
@@ -562,10 +561,11 @@ bool StripBuilder::CutBorder(Ring& ring, size_t i, bool atEnd) const {
   return false;
 }
 
-// Whether it does so between two edges.
-bool StripBuilder::RunsOn(const Ring& ring, size_t i) {
-  const double across = ring.cuts[i].across;
-  return across == ring.cuts[i + 1].across && (across == 0 || across == 1);
+// Whether it does so between two edges: outwards on the right, and back on the left.
+bool StripBuilder::RunsOn(const Ring& ring, size_t i, bool atEnd) {
+  const Cut &one = ring.cuts[i], &next = ring.cuts[i + 1];
+  return one.across == next.across && (one.across == 0 || one.across == 1) &&
+         (next.place > one.place) == (atEnd == (one.across == 0));
 }
 
 // Whether it does, before its far end.
@@ -882,7 +882,7 @@ TopoDS_Edge StripBuilder::EndEdge(const Ring& ring, size_t rank, bool atEnd, con
     return bypass ? bypass->uv : _around.Long(ring.cuts[i].edge).PlaceOn(number, ring.cuts[i].at).XY();
   };
   const gp_XY first = placeOf(rank), last = placeOf(rank + 1);
-  if (RunsOn(ring, rank)) {
+  if (RunsOn(ring, rank, atEnd)) {
     const auto placeAt = [&](double share) { return between(from.place, to.place, share); };
     const int side = int(from.across);
     const auto onFace = [&](double share) {
