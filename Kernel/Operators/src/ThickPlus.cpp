@@ -160,7 +160,7 @@ int QOROffsetOperator::RunPartly(const Treatment& iTreatment) {
     };
     // On the copy, unless it would take too long to find anything there.
     const auto treatUpright = [&]() -> std::optional<QORShapeOutcome> {
-      constexpr double kToTell = 1, kToMove = 2, kOfPieces = 2;  // work
+      constexpr double kToTell = 4, kToMove = 2, kOfPieces = 2;  // work
       const offsets::Upright upright(start.shape);
       const Treatment::Ways ways = upright.Through(start.ways);
       const offsets::Call former = std::exchange(call, offsets::Call{terms, kToTell, kToMove});

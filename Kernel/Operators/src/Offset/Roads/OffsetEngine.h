@@ -75,9 +75,9 @@ struct Terms {
 /// of those before.
 struct Call : Terms {
   // Left for all that fails in a call, of all parts and in all tries: with what it takes to name the faces at fault, a
-  // refusal comes within ten seconds, also where a part takes a quarter longer than is counted. It is counted, not
-  // timed, in seconds of a usual core, of the longest of those that run side by side. So a busy machine changes no
-  // result.
+  // refusal comes within ten seconds, also where a part takes a quarter longer than is counted, and within fifteen with
+  // the search on the copy that stands the same. It is counted, not timed, in seconds of a usual core, of the longest
+  // of those that run side by side. So a busy machine changes no result.
   double work = 7.5;
   // The same for faces that move without being cut, one at a time. Most shapes come through so; once one has failed,
   // less is left.
