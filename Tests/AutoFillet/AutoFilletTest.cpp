@@ -1886,6 +1886,25 @@ TEST(AutoFillet, EdgesThatComeAnewKeepToTheLeastRadius) {
   EXPECT_EQ(WarningsOf(*fillet), Warnings{static_cast<const char*>(QORFilletEdgesStaySharp)});
 }
 
+// Two blocks meet in a step of 0.02. What is new beside it lies nearer to the old edges than the model can tell apart
+// in a small part, but comes from none of them there, either.
+TEST(AutoFillet, NothingStaysOfRoundEdgesInAnySize) {
+  for (const double size : {0.1, 1., 10.}) {
+    SCOPED_TRACE(size);
+    OneRun run;
+    QORBody* const part =
+        Shapes::Combined(&run.factory, 1, Shapes::Box(&run.factory, 20 * size, 20 * size, 10 * size),
+                         Shapes::Box(&run.factory, 20 * size, 20 * size, 10 * size, {20 * size, 0.02 * size, 0}));
+    QORBody* const rounded = run.Result(QORCreateTopAutoFillet(&run.factory, run.data, part, size, size));
+    for (QOREdge* edge : part->GetEdges()) {
+      QORListPtrQORGeometry images;
+      run.journal.FindLasts(edge, images);
+      for (QORGeometry* image : images)
+        if (auto* const left = dynamic_cast<QOREdge*>(image)) EXPECT_FALSE(left->IsIn(rounded));
+    }
+  }
+}
+
 // Without its flat sides this is a ball again: they go, though no edge is left to round.
 TEST(AutoFillet, FacesToRemoveMayLeaveNoEdge) {
   for (const bool isPreview : {false, true}) {

@@ -34,6 +34,7 @@ struct QORShapeHistory {
   double reach = 0;  // how far from its origins a new cell may lie
   std::function<QORShapes(const TopoDS_Shape&)> modified, generated;
   std::vector<QORShapeItem> items;  // stand in the journal as they are; the rest is completed round them
+  double resolution = 0;            // closer points are one point; 0: as in the model
 };
 
 /// Cells that an algorithm could not treat, with the reason in a few plain words ("the radius is too large here").

@@ -33,6 +33,7 @@
 #include "Ground/StoodUp.h"
 #include "Ground/SurfaceWalk.h"
 #include "Maths/Exactness.h"
+#include "Maths/Tolerance.h"
 
 namespace cutting {
 
@@ -339,7 +340,8 @@ QORShapes StandingCopy::OriginsOf(const QORShapes& iCells) const {
 QORShapeHistory StandingCopy::Back(const QORShapeHistory& iHistory) {
   QORShapeHistory history;
   history.kind = iHistory.kind;
-  history.reach = iHistory.reach / std::abs(_way.ScaleFactor());
+  const double scale = std::abs(_way.ScaleFactor());
+  history.reach = iHistory.reach / scale, history.resolution = QORResolution / scale;
   // An edge that has got another curve is a new one now.
   const auto ask = [&](const std::function<QORShapes(const TopoDS_Shape&)>& question, bool isModified) {
     QORShapeTable table;

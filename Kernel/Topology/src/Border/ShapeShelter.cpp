@@ -449,6 +449,7 @@ QORShapeOutcome QORShapeShelter::Restored(const QORShapeOutcome& iOutcome) {
   };
   outcome.history.kind = iOutcome.history.kind;
   outcome.history.reach = iOutcome.history.reach;
+  outcome.history.resolution = iOutcome.history.resolution;
   outcome.history.modified = ask(iOutcome.history.modified, true);
   outcome.history.generated = ask(iOutcome.history.generated, false);
   outcome.history.items.reserve(iOutcome.history.items.size());

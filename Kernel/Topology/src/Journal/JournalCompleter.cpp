@@ -94,7 +94,7 @@ std::vector<QORCell*> QORJournalCompleter::Cells::Around(int iId) const {
 QORJournalCompleter::QORJournalCompleter(const QORListPtrQORBody& iInputs, const QORBody* iResult,
                                          const QORShapeHistory& iHistory, double iResolution,
                                          const QORListPtrQORBody& iOthers)
-    : _history(iHistory), _places(iResolution) {
+    : _history(iHistory), _places(iHistory.resolution > 0 ? iHistory.resolution : iResolution) {
   for (QORBody* input : iInputs)
     if (input) _old.Add(QORTopoAccess::Index(input));
   _covered = _old.Size();

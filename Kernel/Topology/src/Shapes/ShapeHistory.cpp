@@ -123,6 +123,7 @@ QORShapeHistory QORChained(const QORShapeHistory& iFirst, const QORShapeHistory&
   QORShapeHistory history;
   history.kind = iFirst.kind != QORShapeHistory::InPlace ? iFirst.kind : iSecond.kind;
   history.reach = iFirst.reach + iSecond.reach;
+  history.resolution = std::max(iFirst.resolution, iSecond.resolution);
   history.modified = [through, survivors](const TopoDS_Shape& iShape) { return through(survivors(iShape)); };
   history.generated = [through, survivors, first, second](const TopoDS_Shape& iShape) {
     QORShapes made = through(Ask(first->generated, iShape));
