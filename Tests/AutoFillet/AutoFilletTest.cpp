@@ -1899,8 +1899,10 @@ TEST(AutoFillet, NothingStaysOfRoundEdgesInAnySize) {
     for (QOREdge* edge : part->GetEdges()) {
       QORListPtrQORGeometry images;
       run.journal.FindLasts(edge, images);
-      for (QORGeometry* image : images)
-        if (auto* const left = dynamic_cast<QOREdge*>(image)) EXPECT_FALSE(left->IsIn(rounded));
+      EXPECT_TRUE(std::ranges::none_of(images, [&](QORGeometry* image) {
+        auto* const left = dynamic_cast<QOREdge*>(image);
+        return left && left->IsIn(rounded);
+      }));
     }
   }
 }
