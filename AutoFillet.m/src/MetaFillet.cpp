@@ -8,6 +8,7 @@
 #include "Base/AtEnd.h"
 #include "Base/Trace.h"
 #include "Geometry/Factory.h"
+#include "Operators/FilletResolution.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoFilletMessages.h"
 #include "QORTopFilletAssistantImpl.h"
@@ -328,6 +329,7 @@ int QORTopMetaAutoFilletImpl::RunOperator() {
   StartRun();
   CheckTooSmallInputRadius();
   CheckCells();
+  QORFindFilletResolution(_body);
   // Most corners can be made at once all the same, and then no fillet has to run on over another one. What only got
   // less than it should has no room, in steps either.
   constexpr double kMiddle = 40, kAfterProposal = 43;  // of the progress

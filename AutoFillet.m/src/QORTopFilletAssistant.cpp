@@ -7,6 +7,7 @@
 #include "Base/Replay.h"
 #include "Lines/FilletShell.h"
 #include "Lines/FilletSketch.h"
+#include "Operators/FilletResolution.h"
 #include "QORAutoFilletMessages.h"
 #include "QORFilletAssistantSubSet.h"
 #include "QORTopFilletAssistantImpl.h"
@@ -55,6 +56,7 @@ int QORTopFilletAssistantImpl::RunOperator() {
   QORAUTOOPDEBUG::Init();
   QORBody* const body = QORVUXCheck(GetInputBody());
   CheckTooSmallInputRadius();
+  QORFindFilletResolution(body);
   const std::vector<SharpEdge> edges = FindSharpEdges(body, options);
   if (edges.empty()) {
     const QORListPtrQORCell nonManifold = FindNonManifold(body, MeantFaces(body, options));

@@ -63,9 +63,9 @@ class Coverage {
   std::map<QORFace*, std::vector<const QORSkinMesh::Triangle*>, QORCellLess> _ofFace;
 };
 
-/// Faces of which most, and more than an area, lies farther from the middle than so. Just as
-/// far is not farther, and just half is not most, whatever the last digits say: so lies the end of a plate that
-/// overlaps another one by twice its thickness.
+/// Faces of which most, and more than an area, lies farther from the middle than so. Just as far is not farther, and
+/// just half is not most, whatever the last digits say: so lies the end of a plate that overlaps another one by twice
+/// its thickness.
 QORListPtrQORFace FindFarFaces(const QORSkinMesh& iSkin, const QORSkinMesh& iMiddle, const QORListPtrQORFace& iAmong,
                                double iReach, double iLeast) {
   struct Area {

@@ -77,18 +77,23 @@ void QORDynAdvancedFillet::CreateLimitingBodiesFrom(const QORListValQORMathPoint
 namespace {
 
 struct ResolutionOfRun {
-  std::atomic<double> length = QORResolution;
+  std::atomic<double> length = 0;  // not known yet
 };
 
 }  // namespace
 
 void QORFindFilletResolution(QORBody* iPart) {
+  std::atomic<double>& length = QORSharedInRun<ResolutionOfRun>().length;
+  if (length > 0) return;
   const TopoDS_Shape part = QORShapeRun::GetOwnShape(iPart);
   const double copy = QORFindFilletSize(part);
-  QORSharedInRun<ResolutionOfRun>().length = QORResolution * (copy > 0 ? cutting::SizeOf(part) / copy : 1);
+  length = QORResolution * (copy > 0 ? cutting::SizeOf(part) / copy : 1);
 }
 
-double QORFilletResolution() { return QORSharedInRun<ResolutionOfRun>().length; }
+double QORFilletResolution() {
+  const double length = QORSharedInRun<ResolutionOfRun>().length;
+  return length > 0 ? length : QORResolution;
+}
 
 void QORDynAdvancedFillet::Append(QORDynFilletRibbon* iRibbon) {
   if (iRibbon) _ribbons.push_back(iRibbon);
