@@ -19,6 +19,7 @@
 #include "Support/Measures.h"
 #include "Support/OneRun.h"
 #include "Support/Shapes.h"
+#include "Support/Slowdown.h"
 
 namespace {
 
@@ -192,14 +193,9 @@ TEST(Fill, ManyHolesAreClosedInTime) {
     faces.Append(Shapes::FaceAt(plate, place));
   const std::unique_ptr<QORTopOperator> skin(QORCreateExtractCellsOpe(&run.factory, QORTopData(), plate, faces));
   skin->Run();
-#ifdef __SANITIZE_ADDRESS__  // all takes ten times as long
-  constexpr double kMost = 30;
-#else
-  constexpr double kMost = 3;
-#endif
   const std::clock_t start = std::clock();
   QORBody* const closed = run.Result(QORCreateCloseOperator(&run.factory, run.data, skin->GetResult()));
-  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, kMost);
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 3 * kSlowdown);
   EXPECT_NEAR(Measures::Volume(closed), 200 * 200 * 5, 1e-3);
 }
 

@@ -525,8 +525,8 @@ INSTANTIATE_TEST_SUITE_P(
                     [](QORGeoFactory* factory) { return LeaningHalf(factory, Shapes::Cylinder(factory, 10, 10)); },
                     {0, -10, 10},
                     {{{0, -10, 5}, {0, -5, 10}}}},
-        // The same with flat sides beyond: from these the ball comes off. A piece at each end closes the strip, from a
-        // little before the corner on: it lies against all four faces there.
+        // The same with flat sides beyond: from these the ball comes off. A flat piece closes the strip at each end. It
+        // stands for the corner there, in which four faces met.
         SupportCase{"EndsInPieces",
                     [](QORGeoFactory* factory) {
                       return LeaningHalf(factory, Joined(factory, {Shapes::Cylinder(factory, 10, 10),

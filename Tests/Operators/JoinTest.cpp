@@ -25,6 +25,7 @@
 #include "Support/OneRun.h"
 #include "Support/Parts.h"
 #include "Support/Shapes.h"
+#include "Support/Slowdown.h"
 #include "Support/TightElbow.h"
 #include "Topology/BodyBuilding.h"
 #include "Topology/JournalTools.h"
@@ -465,16 +466,11 @@ TEST(Assemble, BooleansOfFreeFormSolidsThatHoldEachOtherTakeNoTime) {
     return Shapes::Moved(&run.factory, body, {}, QORMathDirection(QORMathVector(1, 2, 3)), 1);
   };
   QORBody *const one = askew(row), *const other = askew(Shapes::Box(&run.factory, 70, 19, 15, {-1, -1, -1}));
-#ifdef __SANITIZE_ADDRESS__  // all takes ten times as long
-  constexpr double kMost = 25;
-#else
-  constexpr double kMost = 2.5;
-#endif
   const std::clock_t start = std::clock();
   EXPECT_NEAR(Measures::Volume(combine(1, one, other)), 70 * 19 * 15, 1e-3);
   EXPECT_NEAR(Measures::Volume(combine(2, one, other)), 4 * 17 * 17 * 10, 1e-3);
   EXPECT_FALSE(combine(3, one, other));
-  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, kMost);
+  EXPECT_LT(double(std::clock() - start) / CLOCKS_PER_SEC, 2.5 * kSlowdown);
 }
 
 TEST(Assemble, BooleansOfRoundSolidsInRegularPositions) {
