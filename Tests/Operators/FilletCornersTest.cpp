@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "Maths/Tolerance.h"
 #include "Operators/Fillet.h"
 #include "Support/Combined.h"
 #include "Support/JournalChecker.h"
@@ -239,4 +240,26 @@ TEST(FilletCorners, AreTheSameWhateverIsRoundedFirst) {
         run.journal.Tass();
         EXPECT_TRUE(JournalIsComplete({prism}, solid, &run.journal));
       }
+}
+
+// The end of a round bar looks out of a ball. Where its rim, a ridge, ends on the ball, the notch between both begins:
+// a patch between these that keeps to a fiftieth of the radius leaves corners wider than any other cell is.
+TEST(FilletCorners, BetweenRidgesAndNotchesAreExact) {
+  OneRun run;
+  QORBody* const ball = Shapes::Sphere(&run.factory, 15);
+  QORBody* const bar = Shapes::Cylinder(&run.factory, 10, 20, {9.34, 9.34, -25});
+  QORBody* const solid = Shapes::Combined(&run.factory, kUnite, ball, bar);
+  // Halfway between x and y: the rim of the bar, and the circle of radius 10 * sqrt(2) in which its end cuts the ball.
+  const double onRim = 9.34 + 10 / std::sqrt(2), onBall = 10;
+  QORListPtrQOREdge edges;
+  for (const double place : {onRim, onBall}) edges.Append(Shapes::EdgeAt(solid, {place, place, -5}));
+  QORDynFilletRadius radius(1);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  auto* const fillet = QORCreateDynAdvancedFillet(&run.factory, run.data, solid);
+  fillet->Append(&ribbon);
+  QORBody* const round = run.Result(fillet);
+  EXPECT_TRUE(Measures::IsValid(round));
+  EXPECT_LE(round->GetTolerance(), 10 * QORResolution);
 }
