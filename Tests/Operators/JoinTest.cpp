@@ -675,6 +675,22 @@ TEST(Assemble, BooleansThatTouchBesideACornerAreSound) {
   }
 }
 
+// The skin of a round post passes a corner of the box below it by 0.002. The corner is the end of its three edges:
+// where it took in the places at which the post crosses two of them, it had moved towards these.
+TEST(Assemble, CornersStayWhereSomethingPassesThemBy) {
+  constexpr double kRadius = 10, kBeside = 0.002, kAngle = 1.18;  // from the long side of the box
+  OneRun run;
+  QORBody* const box = Shapes::Box(&run.factory, 15, 10, 10, {-15, 0, -10});
+  const double way = kRadius + kBeside;
+  QORBody* const post =
+      Shapes::Cylinder(&run.factory, kRadius, 15, {-way * std::cos(kAngle), way * std::sin(kAngle), 0});
+  QORBody* const result = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 1, box, post));
+  EXPECT_NEAR(Measures::Volume(result), 1500 + 15 * M_PI * kRadius * kRadius, 1e-2);
+  EXPECT_TRUE(Measures::IsValid(result));
+  EXPECT_TRUE(JournalIsComplete({box, post}, result, &run.journal));
+  EXPECT_LE(Measures::Distance(Shapes::VertexAt(result, {}), QORMathPoint()), QORResolution);
+}
+
 // A post with a round foot is cut off at its plate. The halves share the rim in which the round touches the cut: joined
 // again, its edges kept vertices that had gone.
 TEST(Assemble, APostWithARoundFootGoesBackOntoItsPlate) {

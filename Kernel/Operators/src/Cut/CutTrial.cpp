@@ -69,6 +69,22 @@ TopoDS_Shape LocalBuilder::GetMerged(const TopoDS_Shape& iVertex) const {
 
 namespace {
 
+// Where a curve passes close by a corner, OCCT makes one vertex of the corner and of the places where the curve crosses
+// the edges there, in the midst of them all. The corner stays where it was: its edges end there.
+void KeepCorners(const BOPDS_DS& iShapes) {
+  TColStd_MapOfInteger settled;
+  for (int rank = 0; rank < iShapes.NbSourceShapes(); rank++) {
+    int common;
+    if (iShapes.ShapeInfo(rank).ShapeType() != TopAbs_VERTEX || !iShapes.HasShapeSD(rank, common) ||
+        !iShapes.IsNewShape(common) || !settled.Add(common))
+      continue;
+    const TopoDS_Vertex &corner = TopoDS::Vertex(iShapes.Shape(rank)), &vertex = TopoDS::Vertex(iShapes.Shape(common));
+    const gp_Pnt place = BRep_Tool::Pnt(corner);
+    const double away = place.Distance(BRep_Tool::Pnt(vertex));
+    if (away > QORResolution) BRep_Builder().UpdateVertex(vertex, place, BRep_Tool::Tolerance(vertex) + away);
+  }
+}
+
 // OCCT may put a new vertex in the place of an old one. An edge that both bodies hold and that nothing cuts keeps its
 // old ends then, and the faces round it fall apart.
 void RenewSharedEdges(BOPDS_DS& ioShapes) {
@@ -124,6 +140,7 @@ bool Engine::Trial::Intersect(const QORShapes& iArguments, double iTolerance, co
   filler->SetRunParallel(CellsOf(Together(iArguments), TopAbs_FACE).size() > kManyFaces);
   filler->Perform(scope.Next(7));
   if (filler->HasErrors()) return false;
+  KeepCorners(filler->DS());
   RenewSharedEdges(*filler->PDS());
   FitSections(filler->DS());
   builder.SetArguments(arguments);
