@@ -1171,6 +1171,18 @@ TEST(Middle, IsPlainBelowLetters) {
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 12 * 13.5, 0.5);
 }
 
+// Letters in a thick plate, 5 deep in 15, leave webs twice as high as thick in its skin. The middle is that of the plate:
+// these had walls of their own, which went on from one rim of it to the other.
+TEST(Middle, HasNoWebsBetweenLetters) {
+  OneRun run;
+  std::vector<QORBody*> strokes;
+  for (int i = 0; i < 4; i++) strokes.push_back(Shapes::Box(&run.factory, 1.6, 10, 6, {40 + 4. * i, 15, 10}));
+  QORTopMiddle middle(&run.factory, run.data, Without(&run.factory, Shapes::Box(&run.factory, 90, 40, 15), strokes));
+  middle.Run();
+  EXPECT_NEAR(Measures::Area(middle.GetResult()), 90 * 40, 1e-3);
+  EXPECT_EQ(middle.GetResult()->GetFaces().Size(), 1);
+}
+
 // A plate 10 thick with two pockets in one side, 1 deep and 6 x 20 wide, at its rims. Its middle ran on beside theirs.
 TEST(Middle, StepsToThePocketsAtItsRims) {
   OneRun run;

@@ -78,6 +78,7 @@ class Sieve {
     TakeFacets();
     TakeTapered();
     DropReliefs();
+    DropWebsInSkin();
     DropLumps();
     DropBlocks();
     DropSpots();
@@ -417,6 +418,70 @@ class Sieve {
     for (Pair& pair : _pairing.pairs)
       if (pair.isWall && pair.Seen() < kStroke * all && isRelief(pair)) reliefs.push_back(&pair);
     for (Pair* relief : reliefs) relief->isWall = false;
+  }
+  /// Letters and narrow grooves that do not reach the midst of a plate leave webs in its skin, which may be as high as
+  /// they are thick, or higher: the middle of the plate goes on below them.
+  void DropWebsInSkin() {
+    std::vector<double> plates(size_t(_skin.Count()), 0);  // by face, the thickness of the plate that it bounds
+    for (const Pair& pair : _pairing.pairs)
+      for (const int face : pair.faces)
+        if (pair.isWall && pair.thickness > plates[size_t(face)] && IsPlate(pair)) plates[size_t(face)] = pair.thickness;
+    std::map<const Pair*, int> tops;  // by web, the face of its plate that it ends in
+    for (const Pair& pair : _pairing.pairs)
+      if (const int top = TopOfWeb(pair, plates); top >= 0) tops[&pair] = top;
+    std::map<const Pair*, double> inSkin;
+    for (const Sample& sample : _pairing.samples) {
+      if (!sample.IsFacing()) continue;
+      const Pair* const pair = _pairing.Find(sample.face, sample.opposite);
+      if (const auto top = tops.find(pair); top != tops.end() && IsInSkin(sample, top->second))
+        inSkin[pair] += sample.area;
+    }
+    for (Pair& pair : _pairing.pairs)
+      if (const auto web = inSkin.find(&pair); web != inSkin.end() && web->second > pair.Seen() / 2)
+        pair.isWall = false, pair.isPad = true;
+  }
+  /// Whether the solid is this wall, together with others as thick before the same back: letters have islands. What
+  /// pockets leave of a block are walls.
+  bool IsPlate(const Pair& iWall) const {
+    constexpr double kNearlyAll = 0.8;  // of the volume
+    const auto volumeBefore = [&](int back) {
+      double volume = 0;
+      for (const Pair& pair : _pairing.pairs)
+        if (pair.isWall && (pair.faces[0] == back || pair.faces[1] == back) &&
+            std::abs(pair.thickness - iWall.thickness) < kEven * iWall.thickness)
+          volume += pair.volume;
+      return volume;
+    };
+    return std::max(volumeBefore(iWall.faces[0]), volumeBefore(iWall.faces[1])) > kNearlyAll * _pairing.volume;
+  }
+  /// -1: it ends in no plate at least twice as thick, or stands between pockets wide enough to be steps of that.
+  int TopOfWeb(const Pair& iPair, const std::vector<double>& iPlates) const {
+    int top = -1;
+    double thickest = iPair.thickness, below = 0;
+    for (const int face : iPair.faces)
+      for (const Skin::Neighbour& next : _skin.Neighbours(face)) {
+        const double thickness = iPlates[size_t(next.face)];
+        if (next.turn == Turn::Concave) below = std::max(below, thickness);
+        if (next.turn == Turn::Convex && thickness > thickest) thickest = thickness, top = next.face;
+      }
+    return std::max(below, iPair.thickness) > thickest / 2 ? -1 : top;
+  }
+  /// Whether the matter is wider in the midst of a plate than at a place in a web below one of its faces.
+  bool IsInSkin(const Sample& iPlace, int iTop) const {
+    constexpr double kWider = 1.5;  // with a draft a web is a little wider at its foot, too
+    const gp_XYZ place = iPlace.GetMiddle();
+    const auto above = std::ranges::min_element(
+        std::ranges::equal_range(_pairing.samples, iTop, {}, &Sample::face), {},
+        [&](const Sample& other) { return (other.place - place).SquareModulus(); });
+    SolidRays::Hit up, down;
+    if (!_pairing.rays->Cast(place, above->inward * -1, up) || !_pairing.rays->Cast(place, above->inward, down) ||
+        up.length > down.length)
+      return false;
+    const gp_XYZ midst = place + above->inward * ((down.length - up.length) / 2);
+    double width = 0;
+    for (const int way : {-1, 1})
+      if (SolidRays::Hit end; _pairing.rays->Cast(midst, iPlace.inward * way, end)) width += end.length;
+    return width > kWider * iPlace.length;
   }
   /// Where none is as large as two squares of its thickness, there is a block with slots or bores, and no wall.
   void DropLumps() {
