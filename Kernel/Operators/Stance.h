@@ -5,8 +5,8 @@
 /// How large a part is by its vertices: the same however it is turned, which a box is not.
 QORExport double QORMeasureSize(QORBody* iPart);
 /// The same for a part in mm, cm or inches: its size in the unit in which it was drawn, times the power of ten that
-/// brings it between these two. A part whose lengths are round in none gets the least size.
-QORExport double QORFindRoundSize(QORBody* iPart, double iLeast, double iMost);
+/// brings it between the least size and ten times that. A part whose lengths are round in none gets the least size.
+QORExport double QORFindRoundSize(QORBody* iPart, double iLeast);
 
 /// One solid, one answer: a copy of a part that has the same place, turn and size however the part lies, in whatever
 /// order its file lists its cells, in mm or in inches. A search for a result leads to the same on it.

@@ -34,14 +34,13 @@ std::optional<QORMathTransformation> FindWayHome(QORBody* iSolid) {
   return QORMathTransformation({{scale, 0, 0}, {0, scale, 0}, {0, 0, scale}}, home * scale);
 }
 
-/// The size of a copy to draft: that of the part in the unit in which it was drawn, between 30 and 600 mm; others
-/// get ten times as much or as little, and so on. Small steps of a draft hang on the size. One size for all makes odd
-/// numbers of round measures, and then walls are lost here and there; and a large part made small keeps fewer of its
-/// borders.
+/// The size of a copy to draft: that of the part in the unit in which it was drawn, between 30 and 300 mm; others
+/// get ten times as much or as little, and so on. Each part has one such size, whether it is told in mm or in cm. Small
+/// steps of a draft hang on it. One size for all makes odd numbers of round measures, and then walls are lost here and
+/// there.
 static double FindRoundSize(QORBody* iPart) {
   constexpr double kLeast = 3e-5;  // of a model
-  const double model = iPart->GetFactory()->GetModelSize();
-  return QORFindRoundSize(iPart, kLeast * model, kLargest * model);
+  return QORFindRoundSize(iPart, kLeast * iPart->GetFactory()->GetModelSize());
 }
 
 std::unique_ptr<QORStance> StandUp(DraftSettings& ioSettings, const QORTopData& iData, Bodies& ioBodies) {
@@ -53,7 +52,7 @@ std::unique_ptr<QORStance> StandUp(DraftSettings& ioSettings, const QORTopData& 
   // The copy has none of the digits that a turn leaves different, and its pull must have none either.
   constexpr double kStep = 1e-9;
   const QORMathDirection up(stance->GetWay() * ioSettings.pulling);
-  const auto rounded = [&](int i) { return std::round(up[i] / kStep) * kStep; };
+  const auto rounded = [&](int i) { return std::round(up[i] / kStep) * kStep + 0.; };
   ioSettings.pulling = {rounded(0), rounded(1), rounded(2)};
   stance->GetWay().Invert(ioSettings.fromUpright);
   return stance;

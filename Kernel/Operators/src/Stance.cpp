@@ -15,8 +15,8 @@
 
 double QORMeasureSize(QORBody* iPart) { return cutting::SizeOf(QORShapeRun::GetOwnShape(iPart)); }
 
-double QORFindRoundSize(QORBody* iPart, double iLeast, double iMost) {
-  return cutting::FindRoundSize(QORShapeRun::GetOwnShape(iPart), iLeast, iMost);
+double QORFindRoundSize(QORBody* iPart, double iLeast) {
+  return cutting::FindRoundSize(QORShapeRun::GetOwnShape(iPart), iLeast);
 }
 
 QORStance::QORStance(QORGeoFactory* iFactory, const QORTopData& iData, QORBody* iPart, const QORMathDirection& iUp,

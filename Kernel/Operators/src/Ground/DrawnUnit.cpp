@@ -53,13 +53,13 @@ double FindUnit(const TopoDS_Shape& iPart) {
 
 }  // namespace
 
-double FindRoundSize(const TopoDS_Shape& iPart, double iLeast, double iMost) {
+double FindRoundSize(const TopoDS_Shape& iPart, double iLeast) {
   constexpr double kHair = 1e-6;  // the last digits
   const double unit = FindUnit(iPart);
   if (unit == 0) return iLeast;  // there is nothing to keep round
   double size = SizeOf(iPart) / unit;
   while (size > 0 && size < iLeast * (1 - kHair)) size *= 10;
-  while (size >= iMost * (1 - kHair)) size /= 10;
+  while (size >= 10 * iLeast * (1 - kHair)) size /= 10;
   return size;
 }
 

@@ -160,7 +160,7 @@ class Rounder {
   double RoundedNumber(double iNumber) const {
     constexpr double kQuarter = std::numbers::pi / 2;
     const double quarters = kQuarter * std::round(iNumber / kQuarter);
-    return std::abs(iNumber - quarters) < _steps.number ? quarters : cutting::Rounded(iNumber, _steps.number);
+    return std::abs(iNumber - quarters) < _steps.number ? quarters + 0. : cutting::Rounded(iNumber, _steps.number);
   }
   gp_Pnt Rounded(const gp_Pnt& iPoint) const { return {Rounded(iPoint.X()), Rounded(iPoint.Y()), Rounded(iPoint.Z())}; }
   gp_Pnt2d Rounded(const gp_Pnt2d& iPoint) const { return {Rounded(iPoint.X()), Rounded(iPoint.Y())}; }

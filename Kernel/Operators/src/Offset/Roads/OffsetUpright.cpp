@@ -16,8 +16,8 @@ namespace {
 
 /// Most parts keep their size, and stand as they were drawn: with most of them near the origin.
 gp_Trsf FindWay(const TopoDS_Shape& iShape) {
-  constexpr double kLeast = 1.6e4 * QORResolution, kMost = 10 * kLeast;
-  gp_Trsf turned, way = cutting::FindOwnAxes(iShape, cutting::FindRoundSize(iShape, kLeast, kMost));
+  constexpr double kLeast = 1.6e4 * QORResolution;
+  gp_Trsf turned, way = cutting::FindOwnAxes(iShape, cutting::FindRoundSize(iShape, kLeast));
   turned.SetMirror(gp_Pnt());
   way.PreMultiply(turned);
   return cutting::FromLowest(iShape, way);
