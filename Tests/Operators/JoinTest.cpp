@@ -796,27 +796,32 @@ TEST(Assemble, BallsThatMeetAtTheirPolesCross) {
 }
 
 // Where the seams of a ball and of a cylinder cross near each other, a short arc of their intersection lies between
-// them: OCCT gives its chord, 0.036 beside the ball.
+// them: OCCT gives its chord, 0.036 beside the ball. Bodies whose solids share a wall are cut in another way.
 TEST(Assemble, ShortArcsOfIntersectionsAreRoundToo) {
   OneRun run;
   constexpr double kRadius = 19.44;
   QORBody* ball = Shapes::Sphere(&run.factory, kRadius);
+  QORBody *const one = Shapes::Box(&run.factory, 5, 5, 5, {40, 0, 0}),
+                 *const next = Shapes::Box(&run.factory, 5, 5, 5, {45, 0, 0});
+  QORBody* const walled = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, ListOf({ball, one, next})));
   QORBody* drill = Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 15.56, 24.4, {5, -5.1, -2.33}), {},
                                  QORMathDirection(-0.053, -0.386, 0.921), 1.362);
-  QORBody* result = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, ball, drill));
-  ASSERT_TRUE(result);
-  EXPECT_TRUE(Measures::IsValid(result));
-  const auto heightOf = [&](QORCell* cell) {
-    QORMathPoint middle;
-    cell->GetReferencePoint(middle);
-    return middle.DistanceTo({}) - kRadius;
-  };
-  QORListPtrQORCell faces, edges;
-  result->GetCells(2, faces);
-  for (QORCell* face : faces)
-    if (std::abs(heightOf(face)) < 1e-6) face->GetCells(1, edges);
-  EXPECT_GT(edges.Size(), 3);
-  for (QORCell* edge : edges) EXPECT_NEAR(heightOf(edge), 0, 1e-5);
+  for (QORBody* const body : {ball, walled}) {
+    QORBody* result = run.Result(QORPGMCreateDynBoolean(&run.factory, QORTopData(), 3, body, drill));
+    ASSERT_TRUE(result);
+    EXPECT_TRUE(Measures::IsValid(result));
+    const auto heightOf = [&](QORCell* cell) {
+      QORMathPoint middle;
+      cell->GetReferencePoint(middle);
+      return middle.DistanceTo({}) - kRadius;
+    };
+    QORListPtrQORCell faces, edges;
+    result->GetCells(2, faces);
+    for (QORCell* face : faces)
+      if (std::abs(heightOf(face)) < 1e-6) face->GetCells(1, edges);
+    EXPECT_GT(edges.Size(), 3);
+    for (QORCell* edge : edges) EXPECT_NEAR(heightOf(edge), 0, 1e-5);
+  }
 }
 
 TEST(Assemble, ASkinReplacesWhatItCutsOff) {
