@@ -309,6 +309,21 @@ TEST(SkinExtrapol, ASphereGrowsPastItsPole) {
   EXPECT_NEAR(Measures::Area(extrapol->GetResult()), M_PI / 2 * 10 * (10 + 10 * sin(.2)), 1e-3);
 }
 
+// Two arcs that bound a lens meet in a bend of 0.0002. There each strip goes on by a ten-thousandth of a millimetre.
+TEST(SkinExtrapol, BorderThatHardlyBendsGetsNoTinyEdges) {
+  OneRun run;
+  const auto disc = [&](double x) { return Shapes::Cylinder(&run.factory, 10, 5, {x, 0, 0}); };
+  QORBody* const lens = run.Result(QORPGMCreateDynBoolean(&run.factory, run.data, 2, disc(0), disc(.002)));
+  QORListPtrQORCell top;
+  top.Append(Shapes::FaceAt(lens, {0, 0, 5}));
+  QORBody* const face = run.Result(QORCreateExtractCellsOpe(&run.factory, run.data, lens, top));
+  auto* const extrapol = QORCreateSkinExtrapol(&run.factory, run.data, face);
+  extrapol->SetDefaultExtrapolationValue(1);
+  QORBody* const grown = run.Result(extrapol);
+  EXPECT_EQ(CountOf(grown, 1), CountOf(face, 1));
+  EXPECT_NEAR(Measures::Area(grown), M_PI * 11 * 11 - 2 * 11 * .002, 1e-3);
+}
+
 TEST(SkinExtrapol, AConeEndsAtItsTip) {
   // Half of a cone's mantle, its rulings 10 long from the tip, its outer part from 8 to 10: over the inner border, 8
   // from the tip, it can grow by 3, not by 9.

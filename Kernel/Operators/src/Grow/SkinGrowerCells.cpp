@@ -177,10 +177,10 @@ std::vector<TopoDS_Edge> SkinGrower::BuildPieces(const Outline& iOutline, const 
   return rails;
 }
 
-// A line stays one edge; else the straight tails beyond the old border are edges of their own.
+// A line stays one edge; else the straight tails beyond the old border are edges of their own, where they count.
 std::vector<TopoDS_Edge> SkinGrower::BuildRail(const Border& iBorder, const OutlinePiece& iPiece,
                                                const TopoDS_Vertex& iStart, const TopoDS_Vertex& iEnd) {
-  double from = iPiece.from, to = iPiece.to, tiny = 1e-5 / iBorder.length;
+  double from = iPiece.from, to = iPiece.to, tiny = kResolution / iBorder.length;
   auto at = [&](double share) { return PointAt(iBorder.surface, iBorder.Rail(share)); };
   gp_Pnt a = at(from), b = at(to);
   bool line = a.Distance(b) > 1e-6;
