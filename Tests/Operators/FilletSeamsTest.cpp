@@ -6,6 +6,7 @@
 
 #include "Operators/Assemble.h"
 #include "Operators/Fillet.h"
+#include "Support/Combined.h"
 #include "Support/FittedCurves.h"
 #include "Support/JournalChecker.h"
 #include "Support/Measures.h"
@@ -213,3 +214,30 @@ TEST(Fillet, SeamsBesideAPatchMakeNoDifference) {
 }
 
 }  // namespace
+
+// 20 x 20 x 10 with a flush pad in its top, which begins as far from an edge as a ball of radius 2 touches. The strip
+// cannot tell on which side of the border of the pad it ends: it had been refused.
+TEST(Fillet, MayEndAlongTheBorderOfAFlushPad) {
+  QORGeoFactory factory;
+  QORVUXJournalList journal;
+  QORBody* const box =
+      Shapes::Combined(&factory, 1, Shapes::Box(&factory, 20, 20, 10), Shapes::Box(&factory, 5, 10, 5, {2, 5, 5}));
+  QORCell* const border = Shapes::EdgeAt(box, {2, 10, 10});
+  QORListPtrQOREdge edges;
+  edges.Append(Shapes::EdgeAt(box, {0, 10, 10}));
+  QORDynFilletRadius radius(2);
+  QORListPtrQORDynFilletRadius radii;
+  radii.Append(&radius);
+  QORDynEdgeFilletRibbon ribbon(edges, radii, 1, {});
+  const std::unique_ptr<QORDynAdvancedFillet> fillet(
+      QORCreateDynAdvancedFillet(&factory, QORTopData(nullptr, &journal), box));
+  fillet->Append(&ribbon);
+  fillet->Run();
+  QORBody* const round = fillet->GetResult();
+  EXPECT_NEAR(Measures::Volume(round), 4000 - 20 * 4 * spandrel, 1e-6);
+  EXPECT_TRUE(JournalIsComplete({box}, round, &journal));
+  QORListPtrQORGeometry images;
+  journal.FindLasts(border, images);
+  ASSERT_EQ(images.Size(), 1);
+  EXPECT_EQ(images[1], Shapes::EdgeAt(round, {2, 10, 10}));
+}

@@ -161,7 +161,8 @@ bool JoinAt(Work& work, const TopoDS_Edge& edge, const TopoDS_Vertex& vertex) {
 }
 
 // Where a pin stands on a pad that is flush with its ground, a flat ring runs round its foot. A strip wider than that
-// would take all of the ring, and find no border to end at.
+// would take all of the ring, and find no border to end at. Nor may it end just along the border of a pad: the last
+// digits would tell on which side of that.
 bool JoinUnder(Work& work, const TopoDS_Edge& edge, double radius) {
   const Skin& skin = work.GetSkin();
   if (!skin.Has(edge) || !skin.IsSharp(edge)) return false;
@@ -175,10 +176,18 @@ bool JoinUnder(Work& work, const TopoDS_Edge& edge, double radius) {
       return DistanceTo(other, point, beside) < reach && beside > 0 && beside < 1;
     });
   };
+  const auto isAlongRail = [&](const TopoDS_Edge& border) {
+    const BRepAdaptor_Curve other(border);
+    return std::ranges::all_of(std::array{0.3, 0.5, 0.7}, [&](double share) {
+      double along = 0;
+      const gp_Pnt point = other.Value(std::lerp(other.FirstParameter(), other.LastParameter(), share));
+      return std::abs(DistanceTo(curve, point, along) - reach) < skins::kResolution;
+    });
+  };
   for (const int face : skin.FacesOf(edge))
     for (TopExp_Explorer it(skin.GetFace(face), TopAbs_EDGE); it.More(); it.Next())
       if (const TopoDS_Edge border = TopoDS::Edge(it.Current().Oriented(TopAbs_FORWARD));
-          IsWithinFlat(work, border) && isCovered(border) && Join(work, border))
+          IsWithinFlat(work, border) && (isCovered(border) || isAlongRail(border)) && Join(work, border))
         return true;
   return false;
 }

@@ -117,9 +117,9 @@ std::vector<gp_Pnt> PlacesOn(const TopoDS_Shape& line) {
   return places;
 }
 
-Bnd_Box BoxOf(const TopoDS_Shape& face) {
+Bnd_Box BoxOf(const TopoDS_Shape& cell) {
   Bnd_Box box;
-  BRepBndLib::Add(face, box, false);
+  BRepBndLib::Add(cell, box, false);
   return box;
 }
 
@@ -486,6 +486,22 @@ QORShapes History::PartedUnder(const TopoDS_Edge& edge, const Skin& skin) const 
   return parted;
 }
 
+// A strip may end along an edge that parted such faces, as on the border of a pad that is as far from the corner as the
+// ball touches: the edge goes on in its rail.
+QORShapes History::PartedAlong(const TopoDS_Edge& rail, const QORShapes& faces, const Skin& skin) const {
+  QORShapes parted;
+  if (faces.size() < 2) return parted;
+  Bnd_Box place = BoxOf(rail);
+  place.Enlarge(skins::kResolution);
+  for (const TopoDS_Shape& face : faces) {
+    if (const Part* const part = Seek(&Past::joined, face); part && part->box.IsOut(place)) continue;
+    for (TopExp_Explorer it(face, TopAbs_EDGE); it.More(); it.Next())
+      if (_given->Contains(it.Current()) && !skin.Has(it.Current()) && LieInOnePlace(rail, it.Current()))
+        AddOnce(parted, it.Current());
+  }
+  return parted;
+}
+
 QORShapes History::GetStrips(const Skin& iSkin) const {
   QORShapes strips;
   for (int i = 0; i < iSkin.GetFaceCount(); i++)
@@ -535,6 +551,7 @@ QORShapeHistory History::Get(const Skin& iSkin) const {
       known.Add(edge);
       QORShapes former = TakenBackAt(edge, iSkin);
       if (former.empty()) former = FormerAlong(edge, iSkin);
+      if (former.empty()) former = PartedAlong(edge, beyond, iSkin);
       if (!former.empty()) {
         for (const TopoDS_Shape& one : former) table.Modified(one, edge);
         continue;

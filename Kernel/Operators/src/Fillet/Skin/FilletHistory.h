@@ -56,6 +56,7 @@ class History {
   QORShapes GivenAround(const gp_Pnt& place, const std::vector<int>& faces, const Skin& skin) const;
   QORShapes FormerAlong(const TopoDS_Edge& edge, const Skin& skin) const;
   QORShapes PartedUnder(const TopoDS_Edge& edge, const Skin& skin) const;
+  QORShapes PartedAlong(const TopoDS_Edge& rail, const QORShapes& faces, const Skin& skin) const;
   QORShapes OriginsBeside(const TopoDS_Shape& cell, const Skin& skin) const;
 
   std::shared_ptr<const TopTools_MapOfShape> _given;  // the cells that were there first
