@@ -162,9 +162,10 @@ class Nursery {
     return 0;
   }
 
-  // Somebody may have stopped the process, for ever. On a busy machine a sound one may take long to start.
+  // Somebody may have stopped the process, for ever. On a busy machine a sound one may take long to start: at low
+  // priority beside others it gets a hundredth of a core, and needs half a minute for what else takes 0.3 s.
   bool HasAnswered() const {
-    constexpr int kLook = 50, kMost = 60'000;  // milliseconds
+    constexpr int kLook = 50, kMost = 600'000;  // milliseconds
     pollfd line{_line, POLLIN, 0};
     for (int waited = 0; waited < kMost; waited += kLook) {
       if (poll(&line, 1, kLook) > 0) return true;
