@@ -751,21 +751,25 @@ TEST(Middle, OfABoreInABlockIsAParabolaBeforeEachSide) {
   EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
 }
 
-// A bore of 10 in a large block runs 2 below its top. Farther than 9 beside its axis, at 37 degrees, the two face each
-// other no more; the middle had gone on below all of the top.
-TEST(Middle, OfABoreInABlockEndsWithItsWall) {
-  OneRun run;
-  QORBody* const bore = Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 10, 62, {50, -1, 48}), {50, -1, 48},
-                                      QORMathVector(1, 0, 0), -pi / 2);
-  QORBody* const block = Without(&run.factory, Shapes::Box(&run.factory, 100, 60, 60), {bore});
-  QORTopMiddle middle(&run.factory, run.data, block);
-  middle.Run();
-  EXPECT_LT(Measures::Distance(middle.GetResult(), {50, 30, 59}), 0.01);
-  const double area = Measures::Area(middle.GetResult());
-  EXPECT_GT(area, 2 * 5 * 60);
-  EXPECT_LT(area, 2 * (9 + 3) * 60);  // with a rim
-  EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
-  EXPECT_TRUE(JournalIsComplete({block}, middle.GetResult(), &run.journal));
+// Bores of 10 in a large block run 2 below its top. Farther than 9 beside its axis, at 37 degrees, a bore and the top
+// face each other no more; the middle had gone on below all of the top, and from one bore to the other.
+TEST(Middle, OfBoresInABlockEndsWithTheirWalls) {
+  for (const std::vector<double>& places : {std::vector{50.}, std::vector{25., 75.}}) {
+    OneRun run;
+    std::vector<QORBody*> bores;
+    for (const double x : places)
+      bores.push_back(Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 10, 62, {x, -1, 48}), {x, -1, 48},
+                                    QORMathVector(1, 0, 0), -pi / 2));
+    QORBody* const block = Without(&run.factory, Shapes::Box(&run.factory, 100, 60, 60), bores);
+    QORTopMiddle middle(&run.factory, run.data, block);
+    middle.Run();
+    for (const double x : places) EXPECT_LT(Measures::Distance(middle.GetResult(), {x, 30, 59}), 0.01);
+    const double area = Measures::Area(middle.GetResult());
+    EXPECT_GT(area, places.size() * 2 * 5 * 60);
+    EXPECT_LT(area, places.size() * 2 * (9 + 3) * 60);  // with a rim
+    EXPECT_TRUE(Measures::IsValid(middle.GetResult()));
+    EXPECT_TRUE(JournalIsComplete({block}, middle.GetResult(), &run.journal));
+  }
 }
 
 // Five fins 200 x 20 x 2 between a block of 20 x 60 x 20 and an end plate, flush above. A bore of 4 runs through the

@@ -163,14 +163,14 @@ std::optional<Found> Centre(const Tally& iTally, const Found& iFound, int) {
 constexpr double kIdle = 0.02;  // share of the area
 
 /// What lies in no wall goes: sheets may run on through a block, or below all of a face that is thin in one place.
-/// Lumps still join what is left.
+/// Lumps still join what is left, and a block joins all of its walls.
 std::optional<Found> LeaveIdle(const Tally& iTally, const Found& iFound, int) {
   const walls::Pairing& pairing = iTally.GetPairing();
   if (IdleOf(pairing, iFound) < kIdle) return {};
   const TopoDS_Shape shape = WithoutIdle(pairing, iFound.shape, iFound.census, FuzzOf(pairing));
   if (shape.IsNull()) return {};
   Found next = iTally.Counted(shape);
-  const bool isApart = next.GetFlaws(pairing).apart > iFound.GetFlaws(pairing).apart;
+  const bool isApart = !pairing.HasFewWalls() && next.GetFlaws(pairing).apart > iFound.GetFlaws(pairing).apart;
   return !isApart && cutting::FindUnsound(next.shape, {}).empty() ? std::optional(std::move(next)) : std::nullopt;
 }
 
