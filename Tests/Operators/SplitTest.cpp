@@ -1,4 +1,5 @@
 // Parts of bodies on one side of a cutter, and shells that trim each other.
+#include "Operators/SkinExtrapolation.h"
 #include "Operators/Split.h"
 
 #include <gtest/gtest.h>
@@ -735,4 +736,27 @@ TEST(Split, SkinsThatTouchOrLieInFacesOfASolid) {
     EXPECT_NEAR(volumes[0], expected.volumes[0], 1e-6);
     EXPECT_NEAR(volumes[1], expected.volumes[1], 1e-6);
   }
+}
+
+// A free-form sheet that has grown by 2 over a border folds there. OpenCASCADE ends the curve in which a plane cuts it
+// before the fold, and the gap had been closed by a vertex 4 wide.
+TEST(Split, CutsGoOnRoundAFoldAtTheBorder) {
+  OneRun run;
+  QORBody* const net =
+      Shapes::NetFace(&run.factory, {-3.5, -3.6, -0.4, -3.2, -1.7, 3.2, -1.2, 0.9, 2.9, 0.9, -2,   -1.6, 0.3,
+                                     2.3,  2,    -1.3, 1.8,  -3.7, 0.8, 2.6,  0.1, 3.5, -3,  -3.4, -0.3});
+  QORListPtrQOREdge border;
+  border.Append(Shapes::EdgeAt(net, {0, 20, 0}));
+  auto* const growth = QORCreateSkinExtrapol(&run.factory, run.data, net);
+  growth->Append(border, 2);
+  QORBody *const sheet = run.Result(growth), *const wall = Shapes::Sheet(&run.factory, {-100, 20, -100}, {200, 0, 0},
+                                                                         {0, 0, 200});
+  double area = 0;
+  for (const int side : {1, 4}) {
+    QORBody* const half = run.Result(QORCreateTopSplitShell(&run.factory, run.data, sheet, wall, side, 0));
+    EXPECT_LE(half->GetTolerance(), 2 * sheet->GetTolerance());
+    EXPECT_TRUE(Measures::IsValid(half));
+    area += Measures::Area(half);
+  }
+  EXPECT_NEAR(area, Measures::Area(sheet), 1e-3 * area);
 }
