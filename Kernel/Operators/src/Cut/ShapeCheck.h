@@ -34,6 +34,8 @@ std::vector<Clash> FindClashes(const TopoDS_Shape& iShape, const ClashOptions& i
 /// The same between faces of different sheets: sheets that lie near each other all over, as layers do, cost little.
 std::vector<Clash> FindContacts(const QORShapes& iSheets, double iTolerance,
                                 const Message_ProgressRange& iProgress = Message_ProgressRange());
+/// Whether there are any. Tells it sooner.
+bool HaveContact(const QORShapes& iSheets, double iTolerance);
 
 /// Faces that may come this near to one of another sheet.
 QORShapes FindNear(const QORShapes& iSheets, double iTolerance);

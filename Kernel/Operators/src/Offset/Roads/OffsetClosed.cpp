@@ -257,7 +257,7 @@ std::optional<Hollowed> Hollow(const TopoDS_Shape& iLarger, const TopoDS_Shape& 
   if (hollowed.shape.IsNull() || !cutting::CellsOf(hollowed.shape, TopAbs_FACE, TopAbs_SOLID).empty()) return {};
   if (!cutting::IsSound(hollowed.shape, {iLarger, iSmaller}) || !BRepCheck_Analyzer(hollowed.shape).IsValid())
     return {};
-  if (!cutting::FindContacts({cutting::Together(outside), cutting::Together(inside)}, QORResolution).empty()) return {};
+  if (cutting::HaveContact({cutting::Together(outside), cutting::Together(inside)}, QORResolution)) return {};
   return hollowed;
 }
 

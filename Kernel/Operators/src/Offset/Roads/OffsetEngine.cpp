@@ -539,7 +539,7 @@ bool TakesTooLongToJoin(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond,
 class Neighbourhood {
  public:
   bool AreApart(const TopoDS_Shape& iFirst, const TopoDS_Shape& iSecond) {
-    return cutting::FindContacts({iFirst, iSecond}, QORResolution).empty() && !Holds(iFirst, iSecond) &&
+    return !cutting::HaveContact({iFirst, iSecond}, QORResolution) && !Holds(iFirst, iSecond) &&
            !Holds(iSecond, iFirst);
   }
 
