@@ -1,12 +1,13 @@
 #include "UnfoldMesh.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdlib>
 #include <memory>
 
 #include "Geometry/Factory.h"
-#include "Maths/Boxes.h"
+#include "Maths/LinePlaneFrame.h"
 #include "Meshes/Flattening.h"
 #include "Meshes/Tessellation.h"
 #include "Topology/Body.h"
@@ -17,23 +18,32 @@ namespace {
 constexpr double kMostAlong = 1000;  // triangles, however narrow the body is
 constexpr double kSlimmest = 100;    // as many times as long as wide: the sides of slimmer ones hardly tell their width
 
-// Of its faces, or of a strip as a whole.
-double MeanWidthOf(QORBody* iBody) {
-  const std::unique_ptr<QORDynMassProperties3D> sizes(QORDynCreateMassProperties3D(QORTopData(), iBody));
-  return sizes ? 2 * sizes->GetArea() / sizes->GetLength() : 0;
+/// The sides of the box whose matter would be spread as the faces are. Unlike a body's own box it does not hang on how
+/// the body is turned. That of a rectangle is the rectangle itself.
+std::array<double, 3> FindSides(const QORDynMassProperties3D& iSizes) {
+  QORMath3x3Matrix inertia;
+  iSizes.GetInertia(inertia);
+  double moments[3] = {};
+  int count, valid[3], isDone;
+  QORMathVector axes[3];
+  inertia.EigenVectors(count, moments, valid, axes, isDone);
+  const double half = (moments[0] + moments[1] + moments[2]) / 2;
+  std::array<double, 3> sides;
+  for (size_t i = 0; i < 3; i++) sides[i] = std::sqrt(12 * std::max(0., half - moments[i]) / iSizes.GetArea());
+  return sides;
 }
 
 }  // namespace
 
-/// By the surface of its box, which is as good for flat parts as for bulky ones. That of a narrow strip is large when
+/// By the surface of that box, which is as good for flat parts as for bulky ones. That of a narrow strip is large when
 /// it is bent.
 double UnfoldMesh::GetStepOf(QORBody* iBody) {
-  QORMathBox box;
-  iBody->GetBox(box);
-  double x, y, z;
-  box.GetSides(x, y, z);
+  const std::unique_ptr<QORDynMassProperties3D> sizes(QORDynCreateMassProperties3D(QORTopData(), iBody));
+  if (!sizes) return 0;
+  const auto [x, y, z] = FindSides(*sizes);
   const double usual = std::sqrt(2 * (x * y + y * z + z * x)) / 50;
-  return std::max(std::min(usual, kSlimmest * MeanWidthOf(iBody)), std::max({x, y, z}) / kMostAlong);
+  const double width = 2 * sizes->GetArea() / sizes->GetLength();  // of its faces, or of a strip as a whole
+  return std::max(std::min(usual, kSlimmest * width), std::max({x, y, z}) / kMostAlong);
 }
 
 UnfoldMesh::UnfoldMesh(QORBody* iBody, QORSoftwareConfiguration* iConfiguration, double iCoarser)

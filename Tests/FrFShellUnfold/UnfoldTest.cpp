@@ -914,6 +914,19 @@ TEST_F(UnfoldTest, GentlyBentPlatesWeighMoreByTheCallersLimits) {
   EXPECT_GT(std::abs(others - weighed), 1e-4);
 }
 
+// A strained shell hangs on its mesh. Askew its box is larger, and with that the triangles had been, too: half as many.
+TEST_F(UnfoldTest, AShellHasTheSameMeshHoweverItIsTurned) {
+  int first = 0;
+  for (const double turn : {0., .5, 2.}) {
+    Make(Shapes::Moved(&factory, Shapes::SplineFace(&factory), {}, {1, 2, 3}, turn));
+    unfold->Run();
+    int triangles, vertices;
+    ASSERT_EQ(unfold->GetMeshSize(triangles, vertices), 0);
+    if (!first) first = triangles;
+    EXPECT_NEAR(triangles, first, .01 * first);
+  }
+}
+
 TEST_F(UnfoldTest, ShellIsUnwrappedWithoutABody) {
   QORBody* const corner = Corner();
   QORListPtrQOREdge torn;
