@@ -5,10 +5,12 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <memory>
 
 #include "Maths/Boxes.h"
+#include "Maths/Tolerance.h"
 #include "Operators/Assemble.h"
 #include "Operators/Domains.h"
 #include "Operators/GeneralFuse.h"
@@ -738,25 +740,35 @@ TEST(Split, SkinsThatTouchOrLieInFacesOfASolid) {
   }
 }
 
-// A free-form sheet that has grown by 2 over a border folds there. OpenCASCADE ends the curve in which a plane cuts it
-// before the fold, and the gap had been closed by a vertex 4 wide.
+// Free-form sheets that have grown over a border, or over all, fold there. OpenCASCADE ends the curve in which a plane
+// cuts them before the fold, and the gap had been closed by a vertex 4 or 7 wide.
 TEST(Split, CutsGoOnRoundAFoldAtTheBorder) {
-  OneRun run;
-  QORBody* const net =
-      Shapes::NetFace(&run.factory, {-3.5, -3.6, -0.4, -3.2, -1.7, 3.2, -1.2, 0.9, 2.9, 0.9, -2,   -1.6, 0.3,
-                                     2.3,  2,    -1.3, 1.8,  -3.7, 0.8, 2.6,  0.1, 3.5, -3,  -3.4, -0.3});
-  QORListPtrQOREdge border;
-  border.Append(Shapes::EdgeAt(net, {0, 20, 0}));
-  auto* const growth = QORCreateSkinExtrapol(&run.factory, run.data, net);
-  growth->Append(border, 2);
-  QORBody *const sheet = run.Result(growth), *const wall = Shapes::Sheet(&run.factory, {-100, 20, -100}, {200, 0, 0},
-                                                                         {0, 0, 200});
-  double area = 0;
-  for (const int side : {1, 4}) {
-    QORBody* const half = run.Result(QORCreateTopSplitShell(&run.factory, run.data, sheet, wall, side, 0));
-    EXPECT_LE(half->GetTolerance(), 2 * sheet->GetTolerance());
-    EXPECT_TRUE(Measures::IsValid(half));
-    area += Measures::Area(half);
+  const struct {
+    std::array<double, 25> heights;
+    double growth;
+    bool isAllRound;
+  } sheets[] = {{{-3.5, -3.6, -0.4, -3.2, -1.7, 3.2, -1.2, 0.9, 2.9, 0.9, -2,   -1.6, 0.3,
+                  2.3,  2,    -1.3, 1.8,  -3.7, 0.8, 2.6,  0.1, 3.5, -3,  -3.4, -0.3},
+                 2,
+                 false},
+                {{-4, -2, 1, 0, -4, -4, 3, -1, -1, 1, 3, 4, -1, -4, -4, 0, -4, 3, 1, -4, 4, -1, 0, 0, -4}, 4, true}};
+  for (const auto& [heights, growth, isAllRound] : sheets) {
+    SCOPED_TRACE(growth);
+    OneRun run;
+    QORBody* const net = Shapes::NetFace(&run.factory, heights);
+    QORListPtrQOREdge border;
+    border.Append(Shapes::EdgeAt(net, {0, 20, 0}));
+    auto* const longer = QORCreateSkinExtrapol(&run.factory, run.data, net);
+    isAllRound ? longer->SetDefaultExtrapolationValue(growth) : longer->Append(border, growth);
+    QORBody *const sheet = run.Result(longer), *const wall = Shapes::Sheet(&run.factory, {-100, 20, -100}, {200, 0, 0},
+                                                                           {0, 0, 200});
+    double area = 0;
+    for (const int side : {1, 4}) {
+      QORBody* const half = run.Result(QORCreateTopSplitShell(&run.factory, run.data, sheet, wall, side, 0));
+      EXPECT_LE(half->GetTolerance(), 5 * QORResolution);
+      EXPECT_TRUE(Measures::IsValid(half));
+      area += Measures::Area(half);
+    }
+    EXPECT_NEAR(area, Measures::Area(sheet), 1e-3 * area);
   }
-  EXPECT_NEAR(area, Measures::Area(sheet), 1e-3 * area);
 }

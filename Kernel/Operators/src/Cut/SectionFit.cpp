@@ -113,7 +113,7 @@ class Section {
  private:
   /// Leads the curve on along the line in which both faces meet. False when that does not come to the vertex soon.
   bool WalkToEnd(Handle(Geom_BoundedCurve) & ioCurve, double iEnd) const {
-    constexpr double kFarthest = 4;   // times the gap: about a fold
+    constexpr double kFarthest = 4;      // times the gap: about a fold
     constexpr int kSteps = 4 * kPieces;  // for each of them: the curve may bend tightly there
     const gp_Pnt vertex = EndAt(iEnd);
     const bool isLast = iEnd == _to;
@@ -290,7 +290,7 @@ void FitSections(const BOPDS_DS& iShapes) {
     try {
       Section section(TopoDS::Edge(loose.FindKey(i)), loose(i));
       const bool isLoose = BRep_Tool::Tolerance(TopoDS::Edge(loose.FindKey(i))) > skins::kResolution;
-      if (!(isLoose ? section.Fit() : section.Reach())) continue;
+      if (!(isLoose && section.Fit()) && !section.Reach()) continue;
     } catch (const Standard_Failure& failure) {
       QORPassOnMishap(failure);
       continue;  // at a pole it stays as it is
