@@ -83,6 +83,12 @@ TEST(WorkerPool, CrashesOfTheTaskAreAnswers) {
   EXPECT_EQ(StatesOf(Workers::RoundBoxes({1})), std::vector<std::string>{"done"});
 }
 
+// What an algorithm answers after one of its allocations has failed says nothing about the task.
+TEST(WorkerPool, OnlyAllocationsThatFailMakeAnAnswerWorthless) {
+  EXPECT_EQ(Workers::FailAfterAllocations(true), "failed");
+  EXPECT_EQ(Workers::FailAfterAllocations(false), "crashed");  // twice
+}
+
 TEST(WorkerPool, ExceptionsCostNoWorker) {
   struct OfTheCaller {};
   for (int i = 0; i < 4 * int(std::thread::hardware_concurrency()); i++)

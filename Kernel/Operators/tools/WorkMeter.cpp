@@ -15,6 +15,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cerrno>
 #include <cstdint>
 #include <cstdio>
 #include <cstdlib>
@@ -98,16 +99,31 @@ const QORWorkerMeter workMeter{[](double seconds, void (*end)()) {
                                [] { return 1e-9 * double(most - done - own); }};
 
 #ifndef __SANITIZE_ADDRESS__  // it has its own
+/// Only an allocation that fails may leave its mark, by which the worker gives up a task. Where the memory of a thread
+/// is full, the C library takes a new piece for it, gives that back at once if the old one still has a large rest, and
+/// leaves the mark. Then it finds the memory elsewhere.
+template <class Allocate>
+static void* Unmarked(const Allocate& iAllocate) {
+  const int mark = errno;
+  void* const memory = iAllocate();
+  if (memory) errno = mark;
+  return memory;
+}
+
 extern "C" {
 void* __libc_malloc(size_t);
 void* __libc_calloc(size_t, size_t);
+void* __libc_realloc(void*, size_t);
 void* malloc(size_t iSize) {
   Count(kMemory);
-  return __libc_malloc(iSize);
+  return Unmarked([&] { return __libc_malloc(iSize); });
 }
 void* calloc(size_t iCount, size_t iSize) {
   Count(kMemory);
-  return __libc_calloc(iCount, iSize);
+  return Unmarked([&] { return __libc_calloc(iCount, iSize); });
+}
+void* realloc(void* iFormer, size_t iSize) {
+  return Unmarked([&] { return __libc_realloc(iFormer, iSize); });
 }
 }
 #endif

@@ -3,18 +3,46 @@
 #include <BRepPrimAPI_MakeBox.hxx>
 #include <TopExp.hxx>
 #include <TopTools_IndexedMapOfShape.hxx>
+#include <cstdint>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <stdexcept>
+#include <thread>
 
 #include <dlfcn.h>
 #include <unistd.h>
 
+#include "Base/Error.h"
 #include "Workers/WorkerPool.h"
 
 // For a worker, which takes it for the maker of an operator.
 extern "C" QORExport void* HalvoFindThenGoOn() {
   QORKeepAnswer({{}, {7}, {}});
   for (;;) QORCountWork(0.01);
+}
+
+// These two find no operator, and no task: the worker's answer is that they failed.
+extern "C" QORExport void* HalvoFailWithoutMemory() {
+  const volatile size_t all = PTRDIFF_MAX;
+  void* volatile const none = std::malloc(all);
+  throw std::runtime_error(none ? "all memory" : "no memory");
+}
+
+extern "C" QORExport void* HalvoFailWithMemory() {
+  const auto take = [](size_t megabytes) -> void* {
+    void* volatile const memory = std::malloc(megabytes << 20);
+    return memory;
+  };
+  std::free(take(30));  // from now on, what is smaller comes from the 64 MB that a thread has for itself
+  std::thread([&] {
+    void* const kept[] = {take(20), take(20)};
+    std::free(take(20));
+    std::free(take(25));  // has no room in the rest: the C library tries in vain, then finds it elsewhere
+    for (void* const memory : kept) std::free(memory);
+    VUXTkCompatCtx::CountMishaps();
+  }).join();
+  throw std::runtime_error("enough memory");
 }
 
 namespace Workers {
@@ -63,20 +91,30 @@ std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, const Limits& 
 }
 
 // An operator whose library makes it this way.
-Answer Crash() {
+static QORWorkerAnswer Create(const char* iLibrary, const char* iEntry, double iSeconds = 30) {
   const QORWorkerTask create("operator", QORWorkerTask::Find("operator"));
-  const QORWorkerAnswer answer = QORWorkerPool::Get().Run(create, {{{}, {1}, {"libc.so.6", "abort", ""}}})[0];
+  return QORWorkerPool::Get().Run(create, {{{}, {1}, {iLibrary, iEntry, ""}}}, {.cpuSeconds = iSeconds})[0];
+}
+
+static std::string OwnLibrary() {
+  Dl_info library{};
+  dladdr(reinterpret_cast<void*>(&HalvoFindThenGoOn), &library);
+  return library.dli_fname;
+}
+
+Answer Crash() {
+  const QORWorkerAnswer answer = Create("libc.so.6", "abort");
   Answer told{kStates[answer.state]};
   told.work = answer.cpuSeconds;
   return told;
 }
 
+std::string FailAfterAllocations(bool iSucceed) {
+  return kStates[Create(OwnLibrary().c_str(), iSucceed ? "HalvoFailWithMemory" : "HalvoFailWithoutMemory").state];
+}
+
 int FoundInTime() {
-  Dl_info library{};
-  dladdr(reinterpret_cast<void*>(&HalvoFindThenGoOn), &library);
-  const QORWorkerTask create("operator", QORWorkerTask::Find("operator"));
-  const QORWorkerMessage task{{}, {1}, {library.dli_fname, "HalvoFindThenGoOn", ""}};
-  const QORWorkerAnswer answer = QORWorkerPool::Get().Run(create, {task}, {.cpuSeconds = 0.1})[0];
+  const QORWorkerAnswer answer = Create(OwnLibrary().c_str(), "HalvoFindThenGoOn", 0.1);
   return answer.state == QORWorkerAnswer::TooSlow && !answer.message.numbers.empty() ? int(answer.message.numbers[0])
                                                                                      : 0;
 }

@@ -28,6 +28,10 @@ QORExport std::vector<Answer> RoundBoxes(const std::vector<double>& iRadii, cons
 /// A task that ends its worker by itself.
 QORExport Answer Crash();
 
+/// State of a task that fails, and has asked for memory before: for more than its thread had left, or for more than
+/// there is.
+QORExport std::string FailAfterAllocations(bool iSucceed);
+
 /// What came back of a task that had found 7 when its work was used up, or 0.
 QORExport int FoundInTime();
 
