@@ -11,6 +11,7 @@
 #include "Operators/Fill.h"
 #include "Operators/Sweep.h"
 #include "QORWallThicknessMessages.h"
+#include "Support/Combined.h"
 #include "Support/Ledger.h"
 #include "Support/OneRun.h"
 #include "Support/RoundedBox.h"
@@ -84,6 +85,20 @@ TEST(WallThickness, HowThinItIsDoesNotCountTheFeetOfPosts) {
   QORGeoFactory factory;
   const Walls walls(Shapes::StuddedPlate(&factory, 2), SphereMethod, .001, 3);
   EXPECT_NEAR(walls.body->GetThinnestWall(), 4, 1e-6);
+}
+
+// A passage with three sides comes to 0.5 below the top with its tip, along a line that hardly a vertex lies on. In a
+// mesh with sides of 5 the thinnest wall had been told as 15.
+TEST(WallThickness, HowThinItIsBeforeTheTipOfAGroove) {
+  for (const double length : {3.1, 5., 9.}) {
+    QORGeoFactory factory;
+    QORBody* const passage = Shapes::Bar(&factory, {{20.3, -1, 29.5}, {15, -1, 15}, {25, -1, 15}}, {0, 42, 0});
+    const Walls walls(Shapes::Combined(&factory, 3, Shapes::Box(&factory, 60, 40, 30), passage), SphereMethod, .005,
+                      length);
+    QORMathPoint place;
+    EXPECT_NEAR(walls.body->GetThinnestWall(&place), .5, 1e-3) << length;
+    EXPECT_NEAR(place[0], 20.3, length);
+  }
 }
 
 // Between four equal sides a sphere reaches the one behind only right in the midst, where hardly ever a vertex lies.

@@ -12,8 +12,8 @@ struct QORWallThicknessMeasure {
   QORWallThicknessFace* secondFace = nullptr;  // the wall on the other side
   /// Diameter of the sphere between both, when they face each other within 30 degrees; else negative.
   double wall = -1;
-  double room = -1;       // what the wall would be if nothing beside it stopped the sphere
-  double way = -1;        // of the ray, when it leaves through a side right opposite
+  double room = -1;  // what the wall would be if nothing beside it stopped the sphere, or right before an edge there
+  double way = -1;   // of the ray, when it leaves through a side right opposite
   QORMathVector touch{};  // unit, from the centre of a sphere to what stops it beside the other side; else zero
 };
 /// All faces that end the measure at the very same place. The first one decides how thick the wall is.
@@ -40,10 +40,19 @@ class QORExport QORWallThicknessSphereMeasurer {
   /// The wall beside a place whose sphere is stopped before it reaches the other side; without a wall when there is
   /// none.
   QORWallThicknessMeasureList MeasureBeside(QORWallThicknessSphereQuery iQuery) const;
+  /// The wall right before an edge that stops the sphere of a place; without a wall when none does.
+  QORWallThicknessMeasureList MeasureBeforeEdge(const QORWallThicknessSphereQuery& iQuery) const;
+  /// The thinnest wall that ends at an edge on the other side, as at the tip of a groove, no farther beside the place
+  /// than the reach; without one when none is thinner than the last length.
+  QORWallThicknessMeasureList MeasureBeforeEdges(const QORWallThicknessSphereQuery& iQuery, double iReach,
+                                                 double iMost) const;
 
  private:
   /// oStop: the triangle that stops the sphere, 0 for none; oTouch: the unit way from the centre to it.
   double FindRadius(const QORWallThicknessSphereQuery& iQuery, double iMost, int& oStop, QORMathVector& oTouch) const;
+  double GetMost(const QORWallThicknessSphereQuery& iQuery, const QORWallThicknessMeasure& iRay) const;
+  bool IsOnEdge(int iTriangle, const QORMathVector& iTouch) const;
+  QORWallThicknessMeasureList MeasureTo(const QORMathPoint& iEdge, QORWallThicknessSphereQuery iQuery) const;
   bool Move(const QORMathPoint& iCentre, QORWallThicknessSphereQuery& ioQuery) const;
   QORWallThicknessFace* FindOpposite(const QORWallThicknessSphereQuery& iQuery, double iRadius) const;
   /// Without the surface behind the triangle that stops the sphere; 0 for none.

@@ -30,4 +30,9 @@ class QORWallThicknessSphereMaximizer : public QORWallThicknessVolumeMeasurer {
                         const QORWallThicknessFrontierSupportSet& iSupports) override;
   bool IsCloseToSharpEdge(const QORWallThicknessPolyhedron& iPolyhedron, const int* iCorners,
                           const QORWallThicknessFrontierSupportSet& iSupports) const override;
+
+ private:
+  void FindWallsBeforeEdges(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
+                            const QORWallThicknessCollidablePolyhedron& iWalls,
+                            const QORWallThicknessFrontierSupportSet& iSupports);
 };

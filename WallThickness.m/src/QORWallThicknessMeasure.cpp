@@ -1,6 +1,8 @@
 #include "QORWallThicknessMeasure.h"
 
 #include <algorithm>
+#include <tuple>
+#include <vector>
 
 #include "Geometry/Surfaces.h"
 #include "Maths/LinePlaneFrame.h"
@@ -83,9 +85,7 @@ QORWallThicknessMeasureList QORWallThicknessSphereMeasurer::Measure(const QORWal
   // The sphere that nothing else stops touches the end of the ray. One as round as its own side comes near to it in
   // pins, but not in fillets.
   bool isBetweenWalls = measure.wall >= 0 && measure.thickness <= iQuery.radius * (1 + kMostLean) / kMostLean;
-  double most = measure.thickness < 0
-                    ? QORWallThicknessSphereGeometry(iQuery.origin, iQuery.direction).RadiusInsideBox(_walls.GetBox())
-                    : measure.thickness / 2;
+  double most = GetMost(iQuery, measure);
   if (iQuery.radius < most) most = iQuery.radius, measure.secondFace = nullptr;
   int stop = 0;
   QORWallThicknessFace* beside = nullptr;
@@ -97,6 +97,7 @@ QORWallThicknessMeasureList QORWallThicknessSphereMeasurer::Measure(const QORWal
     const bool isCertain = _walls.GetPolyhedron(stop).IsPlane() ||
                            _walls.GetTree().GetTriangle(stop).surface != iQuery.ownFace->GetComponent();
     if (!isBetweenWalls && isCertain) measure.touch = touch;
+    if (IsOnEdge(stop, touch)) measure.room = radius * (1 + touch * iQuery.direction);
     measure.secondFace = _walls.GetPolyhedron(stop).GetFace();
     beside = FindFaceBeside(iQuery.origin + iQuery.direction * radius, stop);
   }
@@ -105,6 +106,86 @@ QORWallThicknessMeasureList QORWallThicknessSphereMeasurer::Measure(const QORWal
   QORWallThicknessMeasureList measures = {measure};
   if (beside) measures.push_back({measure.thickness, iQuery.ownFace, beside});
   return measures;
+}
+
+double QORWallThicknessSphereMeasurer::GetMost(const QORWallThicknessSphereQuery& iQuery,
+                                               const QORWallThicknessMeasure& iRay) const {
+  return iRay.thickness < 0
+             ? QORWallThicknessSphereGeometry(iQuery.origin, iQuery.direction).RadiusInsideBox(_walls.GetBox())
+             : iRay.thickness / 2;
+}
+
+/// Whether a sphere touches flat sides where they meet, as at the tip of a groove.
+bool QORWallThicknessSphereMeasurer::IsOnEdge(int iTriangle, const QORMathVector& iTouch) const {
+  return _walls.GetPolyhedron(iTriangle).IsPlane() &&
+         LeanOf(_walls.GetTree().GetTriangle(iTriangle), iTouch) < kOpposite;
+}
+
+/// The wall right before a place where flat sides meet; without one when something else is nearer.
+QORWallThicknessMeasureList QORWallThicknessSphereMeasurer::MeasureTo(const QORMathPoint& iEdge,
+                                                                      QORWallThicknessSphereQuery iQuery) const {
+  constexpr double kFilled = .999;
+  const QORWallThicknessMeasureList none = {{-1, iQuery.ownFace, nullptr}};
+  const double way = (iEdge - iQuery.origin) * iQuery.direction;
+  if (!Move(iEdge - iQuery.direction * (way / 2), iQuery)) return none;
+  const double wall = (iEdge - iQuery.origin) * iQuery.direction;
+  int stop = 0;
+  QORMathVector touch;
+  if (wall <= 2 * _walls.GetSag() || FindRadius(iQuery, wall / 2, stop, touch) < kFilled * wall / 2) return none;
+  // Where the edge ends at a corner of the own side there is no wall.
+  const double around = std::max(wall / 4, 10 * _walls.GetSag());  // so far the side has to go on
+  const QORMathVector any = std::abs(iQuery.direction.GetX()) < .5 ? QORMathVector(1, 0, 0) : QORMathVector(0, 1, 0);
+  const QORMathVector across = iQuery.direction ^ any, along = iQuery.direction ^ across;
+  for (const QORMathVector& aside : {across, along, -across, -along}) {
+    QORWallThicknessSphereQuery beside = iQuery;
+    const QORMathPoint above = iQuery.origin + iQuery.direction * (wall / 2);
+    if (!Move(above + aside * (around / aside.Norm()), beside)) return none;
+  }
+  QORWallThicknessFace* const opposite = FindOpposite(iQuery, wall / 2);
+  return opposite ? QORWallThicknessMeasureList{{wall, iQuery.ownFace, opposite, wall}} : none;
+}
+
+/// Before the tip of a groove the matter is thinnest along a line, which hardly any place of a mesh lies on.
+QORWallThicknessMeasureList QORWallThicknessSphereMeasurer::MeasureBeforeEdge(
+    const QORWallThicknessSphereQuery& iQuery) const {
+  int stop = 0;
+  QORMathVector touch;
+  const double most = std::min(iQuery.radius, GetMost(iQuery, QORWallThicknessRayMeasurer(_walls).Measure(iQuery)));
+  const double radius = FindRadius(iQuery, most, stop, touch);
+  if (!stop || !IsOnEdge(stop, touch)) return {{-1, iQuery.ownFace, nullptr}};
+  return MeasureTo(iQuery.origin + (iQuery.direction + touch) * radius, iQuery);
+}
+
+QORWallThicknessMeasureList QORWallThicknessSphereMeasurer::MeasureBeforeEdges(
+    const QORWallThicknessSphereQuery& iQuery, double iReach, double iMost) const {
+  std::vector<std::pair<double, QORMathPoint>> edges;  // with the way to them
+  const QORMathPoint midst = iQuery.origin + iQuery.direction * (iMost / 2);
+  const double reach = iReach + iMost / 2;
+  const QORMathVector corner(reach, reach, reach);
+  _walls.GetTree().ForEachInBox(midst - corner, midst + corner, [&](const Triangle& triangle) {
+    if (!_walls.GetPolyhedron(triangle.number).IsPlane()) return;
+    // What is opposite all over has been measured. Of two sides that meet in an edge one at least looks back.
+    if (const double lean = LeanOf(triangle, iQuery.direction); lean <= 0 || lean >= kOpposite) return;
+    // Along an edge the wall is as thin all the way, or thinnest at an end of it.
+    const QORMathPoint nearest = QORTriangleTree::GetClosest(triangle, iQuery.origin);
+    for (const QORMathPoint& place : {triangle.a, triangle.b, triangle.c, nearest}) {
+      const double way = (place - iQuery.origin) * iQuery.direction;
+      const QORMathVector aside = place - iQuery.origin - iQuery.direction * way;
+      if (way > 2 * _walls.GetSag() && way < iMost && aside.Norm() < iReach) edges.emplace_back(way, place);
+    }
+  });
+  std::ranges::sort(edges, [](const auto& one, const auto& other) {  // they come in no order
+    const auto keyOf = [](const auto& edge) {
+      return std::tuple(edge.first, edge.second.GetX(), edge.second.GetY(), edge.second.GetZ());
+    };
+    return keyOf(one) < keyOf(other);
+  });
+  for (size_t i = 0; i < edges.size(); i++) {
+    if (i > 0 && edges[i].second.DistanceTo(edges[i - 1].second) <= 0) continue;
+    const QORWallThicknessMeasureList found = MeasureTo(edges[i].second, iQuery);
+    if (found.front().wall >= 0) return found;
+  }
+  return {{-1, iQuery.ownFace, nullptr}};
 }
 
 /// Between the sides of a square post a sphere touches the one behind only when it stands right in the midst; anywhere

@@ -2,6 +2,9 @@
 
 #include <tbb/task_arena.h>
 
+#include <algorithm>
+#include <cmath>
+
 #include "Base/ParallelFor.h"
 #include "Geometry/Measure.h"
 #include "Geometry/Surfaces.h"
@@ -23,6 +26,20 @@ std::unique_ptr<QORWallThicknessVolumeMeasurer> QORWallThicknessSphereMethod::Cr
   return std::make_unique<QORWallThicknessSphereMaximizer>(GetOracle(), iSag, iMaxLength);
 }
 
+/// By vertex, of the triangles round it.
+static std::vector<double> GetLongestSides(const QORIPolyMesh& iMesh) {
+  std::vector<double> longest(size_t(iMesh.GetMaxVertex()) + 1, 0);
+  for (int triangle = 1, corners[3]; triangle <= iMesh.GetMaxTriangle(); triangle++) {
+    if (iMesh.GetTriangle(triangle, corners) != S_OK) continue;
+    QORMathPoint places[3];
+    for (const int k : {0, 1, 2}) iMesh.GetPosition(corners[k], places[k]);
+    const double side =
+        std::max({places[0].DistanceTo(places[1]), places[1].DistanceTo(places[2]), places[2].DistanceTo(places[0])});
+    for (const int corner : corners) longest[size_t(corner)] = std::max(longest[size_t(corner)], side);
+  }
+  return longest;
+}
+
 void QORWallThicknessSphereMaximizer::MeasurePolyhedra(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
                                                        const QORWallThicknessCollidablePolyhedron& iWalls,
                                                        const QORWallThicknessFrontierSupportSet& iSupports) {
@@ -39,15 +56,44 @@ void QORWallThicknessSphereMaximizer::MeasurePolyhedra(const std::vector<QORWall
       const QORWallThicknessPolyhedronVertexAttribute* const attribute = mesh->GetVertexAttribute(vertex);
       if (!attribute) continue;
       const QORWallThicknessMeasure& measure = attribute->GetMeasures().front();
-      if (measure.wall >= 0)
-        NoteWall(measure.wall);
-      else if (measure.room >= 0)
+      if (measure.wall >= 0) NoteWall(measure.wall);
+      if (measure.room >= 0 && (measure.wall < 0 || measure.room < measure.wall))
         stopped.push_back({measure.room, mesh, vertex});
     }
   FindWalls(stopped, [&](const Place& place) {
     return FindWall(place.mesh->GetVertexAttribute(place.vertex)->GetMeasures(), *place.mesh, place.vertex, iWalls,
                     iSupports);
   });
+  FindWallsBeforeEdges(ioMeshes, iWalls, iSupports);
+}
+
+static QORWallThicknessSphereQuery GetSphereQuery(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
+                                                  const QORTolerance& iTolerance);
+
+/// Between the vertices of a mesh a groove may come nearer to a side with its tip than anything that they have met.
+void QORWallThicknessSphereMaximizer::FindWallsBeforeEdges(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
+                                                           const QORWallThicknessCollidablePolyhedron& iWalls,
+                                                           const QORWallThicknessFrontierSupportSet& iSupports) {
+  std::vector<double> thinnest(ioMeshes.size(), GetThinnest());
+  QORParallelFor(0, ioMeshes.size(), [&](size_t i) {
+    QORWallThicknessPolyhedron& mesh = *ioMeshes[i];
+    const std::vector<double> sides = GetLongestSides(*mesh.GetMesh());
+    for (int vertex = 1; vertex <= mesh.GetMesh()->GetMaxVertex(); vertex++) {
+      QORWallThicknessPolyhedronVertexAttribute* const attribute = mesh.GetVertexAttribute(vertex);
+      if (!attribute || attribute->GetKind() == QORWallThicknessPolyhedronVertexAttribute::Sharp) continue;
+      // What the sphere of the place has not met lies between it and the side, or is no thinner.
+      const double radius = attribute->GetMeasures().front().thickness / 2, reach = sides[size_t(vertex)];
+      const double below = reach < radius ? radius - std::sqrt(radius * radius - reach * reach) : 2 * reach;
+      const QORWallThicknessMeasureList found = QORWallThicknessSphereMeasurer(iWalls).MeasureBeforeEdges(
+          GetSphereQuery(mesh, vertex, iWalls.GetOracle()->Tolerance()), reach, std::min(thinnest[i], below));
+      if (found.front().wall < 0 || iSupports.IsInCorner(found, mesh.GetSag())) continue;
+      thinnest[i] = found.front().wall;
+      QORWallThicknessMeasureList measures = attribute->GetMeasures();
+      measures.front().wall = thinnest[i];
+      attribute->SetMeasures(measures);
+    }
+  });
+  for (const double wall : thinnest) NoteWall(wall);
 }
 
 /// Of the most curved line through the place, when the matter lies on its inner side: no larger sphere touches there.
@@ -95,9 +141,14 @@ double QORWallThicknessSphereMaximizer::FindWall(const QORWallThicknessMeasureLi
     const double wall = measures.front().wall;
     return wall >= 0 && !iSupports.IsInCorner(measures, iPolyhedron.GetSag()) ? wall : -1;
   };
-  if (const double wall = wallOf(iSphere); wall >= 0 || iSphere.front().room < 0) return wall;
-  return wallOf(QORWallThicknessSphereMeasurer(iWalls).MeasureBeside(
-      GetSphereQuery(iPolyhedron, iVertex, iWalls.GetOracle()->Tolerance())));
+  const double here = wallOf(iSphere), room = iSphere.front().room;
+  if (room < 0 || (here >= 0 && room >= here)) return here;
+  const QORWallThicknessSphereMeasurer measurer(iWalls);
+  const QORWallThicknessSphereQuery query = GetSphereQuery(iPolyhedron, iVertex, iWalls.GetOracle()->Tolerance());
+  double least = here;
+  for (const double wall : {wallOf(measurer.MeasureBeside(query)), wallOf(measurer.MeasureBeforeEdge(query))})
+    if (wall >= 0 && (least < 0 || wall < least)) least = wall;
+  return least;
 }
 
 bool QORWallThicknessSphereMaximizer::IsCloseToSharpEdge(const QORWallThicknessPolyhedron& iPolyhedron,
