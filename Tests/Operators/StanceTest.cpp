@@ -27,11 +27,17 @@ TEST(Stance, OfAPartWithLemonsInItsCorners) {
   EXPECT_NEAR(Measures::Volume(stance.GetResult()), 8 * Measures::Volume(box), 1e-3);
 }
 
-// Drawn in mm, then told in cm and in inches as if these were mm, and back.
+// Drawn in mm, then told in cm and in inches as if these were mm, and back. The second part has one length that is
+// round in mm, and one that is nearly so in inches.
 TEST(Stance, HasOneSizeInAllUnits) {
   OneRun run;
   const double size = QORMeasureSize(Shapes::Box(&run.factory, 12.5, 7.25, 3));
+  const auto mixed = [&](double scale) {
+    return Shapes::Box(&run.factory, 9.4 * scale, 123.4 / 25.4 * scale, QORPI * scale);
+  };
+  const double sizeOfMixed = QORMeasureSize(mixed(1));
   for (const double scale : {1., .1, 25.4, 2.54}) {
+    EXPECT_NEAR(QORFindRoundSize(mixed(scale), 10), sizeOfMixed, 1e-9) << scale;
     EXPECT_NEAR(QORFindRoundSize(Shapes::Box(&run.factory, 12.5 * scale, 7.25 * scale, 3 * scale), 10), size, 1e-9);
     const double odd = scale * QORPI;  // no unit makes these round
     EXPECT_EQ(QORFindRoundSize(Shapes::Box(&run.factory, odd, odd / std::sqrt(2), odd / std::sqrt(3)), 10), 10);

@@ -246,18 +246,20 @@ double FairRadii::GetGain(const Edge& iEdge, QORFace* iFace, const QORMathPoint&
   return gain;
 }
 
-/// In a corner one strip may be wider than the others: these go round it as one.
+/// In a corner one strip may be wider than the others: these go round it as one. All corners look at the same radii:
+/// one by one, it would hang on their order which strip of two counts as the wider one.
 void FairRadii::MakeEven(std::vector<double>& ioRadii) const {
   constexpr double kClearly = 1 + 1e-6;
   for (bool isChanged = true; isChanged;) {
     isChanged = false;
+    const std::vector<double> before = ioRadii;
     for (const std::vector<size_t>& corner : _corners) {
       std::vector<double> radii;
-      for (const size_t i : corner) radii.push_back(ioRadii[i]);
+      for (const size_t i : corner) radii.push_back(before[i]);
       std::ranges::sort(radii);
       const double least = radii.front(), second = radii.size() > 2 ? radii[radii.size() - 2] : QORMathInfinite;
       for (const size_t i : corner)
-        if (ioRadii[i] > least && ioRadii[i] < kClearly * second) ioRadii[i] = least, isChanged = true;
+        if (ioRadii[i] > least && before[i] < kClearly * second) ioRadii[i] = least, isChanged = true;
     }
   }
 }

@@ -84,9 +84,8 @@ TopTools_IndexedMapOfShape InTurn(const TopoDS_Shape& iShape) {
   return edges;
 }
 
-/// Radii and places are measured on the shape as it lies: without the last digits, as the copy. Where two balls just
-/// have room, less than QORNoLength counts as nothing: what is rounded must stay far below it.
-double Rounded(double iLength) { return cutting::Rounded(iLength, QORNoLength / 100); }
+/// Radii and places are measured on the shape as it lies: without the last digits, as the copy.
+double Rounded(double iLength) { return cutting::Rounded(iLength, cutting::RoundingSteps().length, true); }
 gp_Pnt Rounded(const gp_Pnt& iPlace) { return {Rounded(iPlace.X()), Rounded(iPlace.Y()), Rounded(iPlace.Z())}; }
 
 /// What is asked for, on the copy and in an order that follows from places there.

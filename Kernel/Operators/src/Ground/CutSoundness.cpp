@@ -26,7 +26,6 @@
 
 #include "Ground/FaceBounds.h"
 #include "Ground/ShapeGroups.h"
-#include "Maths/Tolerance.h"
 #include "Topology/Soundness.h"
 
 namespace cutting {
@@ -96,7 +95,7 @@ QORShapes FindUnsound(const TopoDS_Shape& iShape, const QORShapes& iBodies) {
   return unsound;
 }
 
-bool BecomesSound(const TopoDS_Shape& iShape, const QORShapes& iBodies, double iMost) {
+bool BecomesSound(const TopoDS_Shape& iShape, const QORShapes& iBodies, double iMost, double iWidest) {
   if (IsSound(iShape, iBodies)) return true;
   const QORShapes unsound = FindUnsound(iShape, iBodies);
   TopTools_IndexedMapOfShape former, vertices;
@@ -111,7 +110,7 @@ bool BecomesSound(const TopoDS_Shape& iShape, const QORShapes& iBodies, double i
   constexpr double kStep = 10;
   for (double room = kLittleRoom; room <= iMost; room *= kStep) {
     for (const auto& [vertex, width] : narrow)
-      if (room * width <= QORResolution) vertex->Tolerance(room * width);
+      if (room * width <= iWidest) vertex->Tolerance(room * width);
     if (FindUnsound(Together(unsound), iBodies).empty() && IsSound(iShape, iBodies)) return true;
   }
   for (const auto& [vertex, width] : narrow) vertex->Tolerance(width);

@@ -4,6 +4,7 @@
 #include <BRep_Tool.hxx>
 #include <TopoDS.hxx>
 #include <cmath>
+#include <limits>
 #include <map>
 
 #include "Ground/OwnAxes.h"
@@ -24,8 +25,9 @@ int CountDigits(double iLength) {
   return count;
 }
 
-/// The unit in which a part was drawn, in mm: 25.4 where its lengths are clearly rounder in inches, else 1. So the same
-/// part told 25.4 times as large has a unit that is as much larger. 0 where no length is round in either.
+/// The unit in which a part was drawn, in mm: 25.4 where its lengths are rounder in inches, else 1. So the same part
+/// told 25.4 times as large or as small has a unit that is as much larger or smaller: none is preferred, and one more
+/// is looked at on both sides. 0 where no length is round in the best one.
 double FindUnit(const TopoDS_Shape& iPart) {
   std::map<double, double> lengths;  // each once: a row of holes tells no more than one of them
   for (const TopoDS_Shape& shape : CellsOf(iPart, TopAbs_EDGE)) {
@@ -37,18 +39,20 @@ double FindUnit(const TopoDS_Shape& iPart) {
     lengths.emplace(std::round(length / QORSamePlace), length);
   }
   lengths.erase(0);
-  constexpr double kInch = 25.4, kClearly = 2;
-  for (double unit = 1;; unit *= kInch) {
-    int saved = 0, lost = 0;  // digits, with the next unit
+  constexpr double kInch = 25.4;
+  double best = 0;
+  int fewest = std::numeric_limits<int>::max();
+  for (const double unit : {1 / kInch, 1., kInch, kInch * kInch}) {
+    int all = 0;
     bool isTold = false;
     for (const auto& [place, length] : lengths) {
       constexpr int kRound = 3;  // so few digits hardly ever come about by chance
-      const int digits = CountDigits(length / unit), more = CountDigits(length / unit / kInch) - digits;
-      (more < 0 ? saved : lost) += std::abs(more);
-      isTold |= digits <= kRound;
+      const int digits = CountDigits(length / unit);
+      all += digits, isTold |= digits <= kRound;
     }
-    if (saved <= kClearly * lost) return isTold ? unit : 0;
+    if (all < fewest) fewest = all, best = isTold ? unit : 0;
   }
+  return best;
 }
 
 }  // namespace

@@ -56,11 +56,16 @@ double FindMost(const Distance& iDistanceAt) {
   return most;
 }
 
+gp_Pnt PlaceAt(const InSpace& iRun, double iShare, const RoundingSteps& iSteps) {
+  return iSteps.isExact ? Rounded(iRun.At(iShare), iSteps) : iRun.At(iShare);
+}
+
 /// The circle of an arc that a file tells as a spline. Those that were written so have kept the parameters of theirs.
-std::optional<InSpace> FindArc(const InSpace& iRun) {
+std::optional<InSpace> FindArc(const InSpace& iRun, const RoundingSteps& iSteps) {
   const auto spline = As<Geom_BSplineCurve>(iRun.curve);
   if (spline.IsNull() || !spline->IsRational()) return {};
-  const GC_MakeCircle made(iRun.At(0), iRun.At(1. / 3), iRun.At(2. / 3));
+  const auto placeAt = [&](double share) { return PlaceAt(iRun, share, iSteps); };
+  const GC_MakeCircle made(placeAt(0), placeAt(1. / 3), placeAt(2. / 3));
   if (!made.IsDone()) return {};
   gp_Circ circle = made.Value()->Circ();
   constexpr double kFlat = 10;  // nearly straight ones have no centre that two files would agree on
@@ -75,16 +80,16 @@ std::optional<InSpace> FindArc(const InSpace& iRun) {
 }
 
 /// Lines start where their edge does, and arcs on the first turn of their circle.
-InSpace Plain(InSpace ioRun) {
+InSpace Plain(InSpace ioRun, const RoundingSteps& iSteps) {
   while (const auto limited = As<Geom_TrimmedCurve>(ioRun.curve)) ioRun.curve = limited->BasisCurve();
-  const gp_Pnt from = ioRun.At(0), to = ioRun.At(1);
+  const gp_Pnt from = PlaceAt(ioRun, 0, iSteps), to = PlaceAt(ioRun, 1, iSteps);
   const auto spline = As<Geom_BSplineCurve>(ioRun.curve);
   const bool isStraight = !spline.IsNull() && spline->NbPoles() == 2 && !spline->IsRational();
   if (isStraight || !As<Geom_Line>(ioRun.curve).IsNull()) {
     const double length = from.Distance(to);
     return length < kSame ? ioRun : InSpace{new Geom_Line(from, gp_Vec(from, to)), 0, length};
   }
-  if (const std::optional<InSpace> arc = FindArc(ioRun)) ioRun = *arc;
+  if (const std::optional<InSpace> arc = FindArc(ioRun, iSteps)) ioRun = *arc;
   if (!ioRun.curve->IsPeriodic()) return ioRun;
   const double turns = ioRun.curve->Period() * std::floor((ioRun.first + kSame) / ioRun.curve->Period());
   return {ioRun.curve, ioRun.first - turns, ioRun.last - turns};
@@ -117,8 +122,9 @@ double FindGap(const InSpace& iEdge, const OnFace& iOnFace, const Handle(Geom_Su
   });
 }
 
-/// The way of an edge on a face, from its way in space alone. Null where the one that it has is better.
-Handle(Geom2d_Curve) FindOnFace(const InSpace& iEdge, const OnFace& iOld, const Handle(Geom_Surface) & iSurface) {
+/// The way of an edge on a face, from its way in space alone. Null where the one that it has is so many times better.
+Handle(Geom2d_Curve) FindOnFace(const InSpace& iEdge, const OnFace& iOld, const Handle(Geom_Surface) & iSurface,
+                                double iBetter = 1 + kSame) {
   Handle(Geom2d_Curve) found;
   if (const auto plane = As<Geom_Plane>(iSurface)) {
     found = GeomAPI::To2d(iEdge.curve, plane->Pln());
@@ -134,16 +140,17 @@ Handle(Geom2d_Curve) FindOnFace(const InSpace& iEdge, const OnFace& iOld, const 
   if (const auto straight = Straight(run, run.first, run.last); !straight.IsNull()) found = straight;
   MoveToTurn(found, gp_Vec2d(run.At(.5), iOld.At(.5)), iSurface);
   const double gap = FindGap(iEdge, {found, iEdge.first, iEdge.last}, iSurface);
-  return gap < Precision::Confusion() || gap < (1 + kSame) * FindGap(iEdge, iOld, iSurface) ? found
-                                                                                            : Handle(Geom2d_Curve)();
+  return gap < Precision::Confusion() || gap < iBetter * FindGap(iEdge, iOld, iSurface) ? found
+                                                                                        : Handle(Geom2d_Curve)();
 }
 
-void TellPlainly(const BRep_TEdge& ioEdge) try {
+void TellPlainly(const BRep_TEdge& ioEdge, const RoundingSteps& iSteps) try {
   Handle(BRep_GCurve) inSpace;
   for (const auto& curve : ioEdge.Curves())
     if (curve->IsCurve3D() && !curve->Curve3D().IsNull()) inSpace = As<BRep_GCurve>(curve);
   if (inSpace.IsNull() || !inSpace->Location().IsIdentity()) return;
-  const InSpace plain = Plain({inSpace->Curve3D(), inSpace->First(), inSpace->Last()});
+  InSpace plain = Plain({inSpace->Curve3D(), inSpace->First(), inSpace->Last()}, iSteps);
+  if (iSteps.isExact) RoundWay(plain.curve, plain.first, plain.last, iSteps);
   struct Change {
     Handle(BRep_GCurve) on;
     Handle(Geom2d_Curve) one, other;
@@ -160,7 +167,8 @@ void TellPlainly(const BRep_TEdge& ioEdge) try {
       change.other = Straight({curve->PCurve2(), on->First(), on->Last()}, plain.first, plain.last);
       if (change.other.IsNull()) return;
     } else {
-      change.one = FindOnFace(plain, old, curve->Surface());
+      constexpr double kClearly = 3;  // files differ in how well they tell it
+      change.one = FindOnFace(plain, old, curve->Surface(), iSteps.isExact ? kClearly : 1 + kSame);
     }
     if (change.one.IsNull()) return;
     changes.push_back(change);
@@ -178,9 +186,10 @@ void TellPlainly(const BRep_TEdge& ioEdge) try {
 
 }  // namespace
 
-void TellEdgesPlainly(const TopoDS_Shape& ioShape) {
+void TellEdgesPlainly(const TopoDS_Shape& ioShape, const RoundingSteps& iSteps) {
+  if (iSteps.isExact) RoundSurfaces(ioShape, iSteps);
   for (const TopoDS_Shape& edge : CellsOf(ioShape, TopAbs_EDGE))
-    TellPlainly(static_cast<const BRep_TEdge&>(*edge.TShape()));
+    TellPlainly(static_cast<const BRep_TEdge&>(*edge.TShape()), iSteps);
 }
 
 void TakePaceOf(const TopoDS_Edge& iEdge, BRep_GCurve& ioOnFace) {

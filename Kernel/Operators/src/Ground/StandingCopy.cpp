@@ -202,10 +202,11 @@ StandingCopy::StandingCopy(const TopoDS_Shape& iShape, const gp_Trsf& iWay) : _s
   const QORShapes edges = CellsOf(iShape, TopAbs_EDGE);
   std::vector<Told> told;
   for (const TopoDS_Shape& edge : edges) told.push_back(ToldOf(imageOf(edge)));
-  TellEdgesPlainly(_copy);
+  // At the end of a long face a way that is off makes far more of it than a place does, and so does a parameter.
+  constexpr RoundingSteps kSteps{.way = 1e-11, .number = 1e-11, .isExact = true};
+  TellEdgesPlainly(_copy, kSteps);
   for (const auto& [surface, way] : ChooseTurns(_copy)) home->turns[surface] = way.Reversed();
-  // A way that is off makes far more of it at the end of a long face than a place does.
-  RoundNumbers(_copy, {.length = QORNoLength / 100, .way = QORNoDirection, .number = 1e-10});
+  RoundNumbers(_copy, kSteps);
   for (size_t i = 0; i < edges.size(); i++)
     if (const Told now = ToldOf(imageOf(edges[i])); now.IsLike(told[i])) home->curves[now.curve] = CurveOf(edges[i]);
   // Where curves pass each other beside their end, that has to be wider. Files may have cells that need far more.
@@ -252,6 +253,16 @@ bool StandingCopy::IsIntact(const TopoDS_Shape& iMade) {
   return is;
 }
 
+/// The faces of the shape lie off those of its copy by the digits that this has not. What just kept to them there would
+/// do so no more.
+static void Widen(const TopoDS_Shape& ioCell, double iScale) {
+  const double hair = QORSamePlace / 10 / iScale;
+  if (ioCell.ShapeType() == TopAbs_EDGE)
+    BRep_Builder().UpdateEdge(TopoDS::Edge(ioCell), ToleranceOf(ioCell) + hair);
+  else
+    BRep_Builder().UpdateVertex(TopoDS::Vertex(ioCell), ToleranceOf(ioCell) + 2 * hair);
+}
+
 /// A cell of the shape in the place of what has come back. It learns what its image has learnt.
 void StandingCopy::PutBack(const TopoDS_Shape& iMade, const TopoDS_Shape& iBack) {
   const Origin& origin = _origins.Find(iMade);
@@ -292,14 +303,18 @@ TopoDS_Shape StandingCopy::BringBack(const TopoDS_Shape& iMade) {
     if (!IsIntact(face)) BRep_Builder().Add(fresh, face.Oriented(TopAbs_FORWARD));
   _back.Init(fresh);
   _back.Perform(_home);
+  const double scale = std::abs(_way.ScaleFactor());
   for (const TopAbs_ShapeEnum type : {TopAbs_VERTEX, TopAbs_EDGE})
     for (const TopoDS_Shape& cell : CellsOf(fresh, type))
-      if (IsIntact(cell)) PutBack(cell, _back.ModifiedShape(cell));
+      IsIntact(cell) ? PutBack(cell, _back.ModifiedShape(cell)) : Widen(_back.ModifiedShape(cell), scale);
   for (const TopAbs_ShapeEnum type : {TopAbs_VERTEX, TopAbs_EDGE, TopAbs_FACE})
     for (const TopoDS_Shape& cell : CellsOf(fresh, type))
       _made.Bind(cell, _exchange.ImageOf(_back.ModifiedShape(cell).Oriented(TopAbs_FORWARD)).Oriented(TopAbs_FORWARD));
   const TopoDS_Shape back = Put(iMade);
-  BecomesSound(back, {_shape}, kMuchRoom);  // whether they do so hangs on the last digits
+  // Whether curves pass each other beside their end hangs on the last digits. In a small part the resolution leaves
+  // them so much room; in the same part told in inches it has to be as much.
+  constexpr double kWidest = 10 * QORResolution;  // in a part of usual size
+  BecomesSound(back, {_shape}, kMuchRoom, kWidest / scale);
   return back;
 }
 
