@@ -10,6 +10,7 @@
 #include "AutoBase/Levels.h"
 #include "AutoBase/Support.h"
 #include "Geometry/Surfaces.h"
+#include "Operators/FilletResolution.h"
 #include "Operators/Intersect.h"
 #include "Persistence/PersistentBody.h"
 #include "QORAutoBaseMessages.h"
@@ -237,7 +238,7 @@ void Connexion::WarnOfFacingPlanes(QORAutoBaseAtomicOperation* iOperation) {
   QORPersistentSkin* const skin = iOperation->GetSkinRepresentation();
   QORShell* const shell = iOperation->GetShell(context);
   const double reach = 2 * std::max(QORVUXCheck(_radii)->GetConvexRadius(), _radii->GetConcaveRadius()) -
-                       GetOracle()->Tolerance().GetResolution();  // just two radii are enough
+                       QORFilletResolution();  // just two radii are enough
 
   struct Plane {
     QORFace* face;
