@@ -801,8 +801,8 @@ TEST(Assemble, ShortArcsOfIntersectionsAreRoundToo) {
   OneRun run;
   constexpr double kRadius = 19.44;
   QORBody* ball = Shapes::Sphere(&run.factory, kRadius);
-  QORBody *const one = Shapes::Box(&run.factory, 5, 5, 5, {40, 0, 0}),
-                 *const next = Shapes::Box(&run.factory, 5, 5, 5, {45, 0, 0});
+  QORBody* const one = Shapes::Box(&run.factory, 5, 5, 5, {40, 0, 0});
+  QORBody* const next = Shapes::Box(&run.factory, 5, 5, 5, {45, 0, 0});
   QORBody* const walled = run.Result(QORCreateCompatibleForHJU(&run.factory, run.data, ListOf({ball, one, next})));
   QORBody* drill = Shapes::Moved(&run.factory, Shapes::Cylinder(&run.factory, 15.56, 24.4, {5, -5.1, -2.33}), {},
                                  QORMathDirection(-0.053, -0.386, 0.921), 1.362);

@@ -1175,8 +1175,8 @@ TEST(Middle, IsPlainBelowLetters) {
   EXPECT_NEAR(Measures::Area(middle.GetResult()), 6000 + 12 * 13.5, 0.5);
 }
 
-// Letters in a thick plate, 5 deep in 15, leave webs twice as high as thick in its skin. The middle is that of the plate:
-// these had walls of their own, which went on from one rim of it to the other.
+// Letters in a thick plate, 5 deep in 15, leave webs twice as high as thick in its skin. The middle is that of the
+// plate: these had walls of their own, which went on from one rim of it to the other.
 TEST(Middle, HasNoWebsBetweenLetters) {
   OneRun run;
   std::vector<QORBody*> strokes;

@@ -425,7 +425,8 @@ class Sieve {
     std::vector<double> plates(size_t(_skin.Count()), 0);  // by face, the thickness of the plate that it bounds
     for (const Pair& pair : _pairing.pairs)
       for (const int face : pair.faces)
-        if (pair.isWall && pair.thickness > plates[size_t(face)] && IsPlate(pair)) plates[size_t(face)] = pair.thickness;
+        if (pair.isWall && pair.thickness > plates[size_t(face)] && IsPlate(pair))
+          plates[size_t(face)] = pair.thickness;
     std::map<const Pair*, int> tops;  // by web, the face of its plate that it ends in
     for (const Pair& pair : _pairing.pairs)
       if (const int top = TopOfWeb(pair, plates); top >= 0) tops[&pair] = top;
@@ -470,9 +471,9 @@ class Sieve {
   bool IsInSkin(const Sample& iPlace, int iTop) const {
     constexpr double kWider = 1.5;  // with a draft a web is a little wider at its foot, too
     const gp_XYZ place = iPlace.GetMiddle();
-    const auto above = std::ranges::min_element(
-        std::ranges::equal_range(_pairing.samples, iTop, {}, &Sample::face), {},
-        [&](const Sample& other) { return (other.place - place).SquareModulus(); });
+    const auto above =
+        std::ranges::min_element(std::ranges::equal_range(_pairing.samples, iTop, {}, &Sample::face), {},
+                                 [&](const Sample& other) { return (other.place - place).SquareModulus(); });
     SolidRays::Hit up, down;
     if (!_pairing.rays->Cast(place, above->inward * -1, up) || !_pairing.rays->Cast(place, above->inward, down) ||
         up.length > down.length)
