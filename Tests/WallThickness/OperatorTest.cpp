@@ -87,17 +87,26 @@ TEST(WallThickness, HowThinItIsDoesNotCountTheFeetOfPosts) {
   EXPECT_NEAR(walls.body->GetThinnestWall(), 4, 1e-6);
 }
 
-// A passage with three sides comes to 0.5 below the top with its tip, along a line that hardly a vertex lies on. In a
-// mesh with sides of 5 the thinnest wall had been told as 15.
+// A passage comes to 0.5 below the top with its tip, along a line that hardly a vertex lies on. In a mesh with sides of
+// 5 the thinnest wall had been told as 15. One passage has three flat sides, the other one two round ones.
 TEST(WallThickness, HowThinItIsBeforeTheTipOfAGroove) {
-  for (const double length : {3.1, 5., 9.}) {
-    QORGeoFactory factory;
-    QORBody* const passage = Shapes::Bar(&factory, {{20.3, -1, 29.5}, {15, -1, 15}, {25, -1, 15}}, {0, 42, 0});
-    const Walls walls(Shapes::Combined(&factory, 3, Shapes::Box(&factory, 60, 40, 30), passage), SphereMethod, .005,
-                      length);
-    QORMathPoint place;
-    EXPECT_NEAR(walls.body->GetThinnestWall(&place), .5, 1e-3) << length;
-    EXPECT_NEAR(place[0], 20.3, length);
+  QORGeoFactory factory;
+  const auto bore = [&](double x) {
+    const QORMathPoint start(x, -1, 21.5);
+    return Shapes::Moved(&factory, Shapes::Cylinder(&factory, 10, 42, start), start, QORMathVector(1, 0, 0),
+                         -std::acos(0.));
+  };
+  QORBody* const passages[] = {Shapes::Bar(&factory, {{20.3, -1, 29.5}, {15, -1, 15}, {25, -1, 15}}, {0, 42, 0}),
+                               Shapes::Combined(&factory, 2, bore(14.3), bore(26.3))};
+  for (QORBody* const passage : passages) {
+    QORBody* const block = Shapes::Combined(&factory, 3, Shapes::Box(&factory, 60, 40, 30), passage);
+    for (const auto method : {SphereMethod, NormalRayMethod})
+      for (const double length : {3.1, 5., 9.}) {
+        const Walls walls(block, method, .005, length);
+        QORMathPoint place;
+        EXPECT_NEAR(walls.body->GetThinnestWall(&place), .5, 1e-3) << length;
+        EXPECT_NEAR(place[0], 20.3, length);
+      }
   }
 }
 

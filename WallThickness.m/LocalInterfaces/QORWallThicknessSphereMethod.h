@@ -23,6 +23,10 @@ class QORWallThicknessSphereMaximizer : public QORWallThicknessVolumeMeasurer {
   static double FindWall(const QORWallThicknessMeasureList& iSphere, const QORWallThicknessPolyhedron& iPolyhedron,
                          int iVertex, const QORWallThicknessCollidablePolyhedron& iWalls,
                          const QORWallThicknessFrontierSupportSet& iSupports);
+  /// Notes the walls at vertices near to the tips of grooves that are thinner than that, and gives the thinnest one.
+  static double FindWallsBeforeEdges(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
+                                     const QORWallThicknessCollidablePolyhedron& iWalls,
+                                     const QORWallThicknessFrontierSupportSet& iSupports, double iMost);
 
  protected:
   void MeasurePolyhedra(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
@@ -30,9 +34,4 @@ class QORWallThicknessSphereMaximizer : public QORWallThicknessVolumeMeasurer {
                         const QORWallThicknessFrontierSupportSet& iSupports) override;
   bool IsCloseToSharpEdge(const QORWallThicknessPolyhedron& iPolyhedron, const int* iCorners,
                           const QORWallThicknessFrontierSupportSet& iSupports) const override;
-
- private:
-  void FindWallsBeforeEdges(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
-                            const QORWallThicknessCollidablePolyhedron& iWalls,
-                            const QORWallThicknessFrontierSupportSet& iSupports);
 };

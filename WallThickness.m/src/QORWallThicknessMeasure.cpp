@@ -163,7 +163,6 @@ QORWallThicknessMeasureList QORWallThicknessSphereMeasurer::MeasureBeforeEdges(
   const double reach = iReach + iMost / 2;
   const QORMathVector corner(reach, reach, reach);
   _walls.GetTree().ForEachInBox(midst - corner, midst + corner, [&](const Triangle& triangle) {
-    if (!_walls.GetPolyhedron(triangle.number).IsPlane()) return;
     // What is opposite all over has been measured. Of two sides that meet in an edge one at least looks back.
     if (const double lean = LeanOf(triangle, iQuery.direction); lean <= 0 || lean >= kOpposite) return;
     // Along an edge the wall is as thin all the way, or thinnest at an end of it.

@@ -56,6 +56,7 @@ void QORWallThicknessRayCaster::MeasurePolyhedra(const std::vector<QORWallThickn
   AskSpheres(askew, iWalls, iSupports);
   std::vector<Place> behind = FindBehind(through, askew);
   AskSpheres(behind, iWalls, iSupports);
+  NoteWall(QORWallThicknessSphereMaximizer::FindWallsBeforeEdges(ioMeshes, iWalls, iSupports, GetThinnest()));
 }
 
 /// Beside the round rim of a cup, rays from within find a thin wall that leans too much for the spheres there. Those

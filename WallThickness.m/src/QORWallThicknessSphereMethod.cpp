@@ -3,7 +3,6 @@
 #include <tbb/task_arena.h>
 
 #include <algorithm>
-#include <cmath>
 
 #include "Base/ParallelFor.h"
 #include "Geometry/Measure.h"
@@ -64,28 +63,28 @@ void QORWallThicknessSphereMaximizer::MeasurePolyhedra(const std::vector<QORWall
     return FindWall(place.mesh->GetVertexAttribute(place.vertex)->GetMeasures(), *place.mesh, place.vertex, iWalls,
                     iSupports);
   });
-  FindWallsBeforeEdges(ioMeshes, iWalls, iSupports);
+  NoteWall(FindWallsBeforeEdges(ioMeshes, iWalls, iSupports, GetThinnest()));
 }
 
 static QORWallThicknessSphereQuery GetSphereQuery(const QORWallThicknessPolyhedron& iPolyhedron, int iVertex,
                                                   const QORTolerance& iTolerance);
 
 /// Between the vertices of a mesh a groove may come nearer to a side with its tip than anything that they have met.
-void QORWallThicknessSphereMaximizer::FindWallsBeforeEdges(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
-                                                           const QORWallThicknessCollidablePolyhedron& iWalls,
-                                                           const QORWallThicknessFrontierSupportSet& iSupports) {
-  std::vector<double> thinnest(ioMeshes.size(), GetThinnest());
+double QORWallThicknessSphereMaximizer::FindWallsBeforeEdges(const std::vector<QORWallThicknessPolyhedron*>& ioMeshes,
+                                                             const QORWallThicknessCollidablePolyhedron& iWalls,
+                                                             const QORWallThicknessFrontierSupportSet& iSupports,
+                                                             double iMost) {
+  constexpr double kAhead = 4;  // times the way to the next vertex: what is farther off stops the spheres of both
+  std::vector<double> thinnest(ioMeshes.size(), iMost);
   QORParallelFor(0, ioMeshes.size(), [&](size_t i) {
     QORWallThicknessPolyhedron& mesh = *ioMeshes[i];
     const std::vector<double> sides = GetLongestSides(*mesh.GetMesh());
     for (int vertex = 1; vertex <= mesh.GetMesh()->GetMaxVertex(); vertex++) {
       QORWallThicknessPolyhedronVertexAttribute* const attribute = mesh.GetVertexAttribute(vertex);
       if (!attribute || attribute->GetKind() == QORWallThicknessPolyhedronVertexAttribute::Sharp) continue;
-      // What the sphere of the place has not met lies between it and the side, or is no thinner.
-      const double radius = attribute->GetMeasures().front().thickness / 2, reach = sides[size_t(vertex)];
-      const double below = reach < radius ? radius - std::sqrt(radius * radius - reach * reach) : 2 * reach;
+      const double reach = sides[size_t(vertex)];
       const QORWallThicknessMeasureList found = QORWallThicknessSphereMeasurer(iWalls).MeasureBeforeEdges(
-          GetSphereQuery(mesh, vertex, iWalls.GetOracle()->Tolerance()), reach, std::min(thinnest[i], below));
+          GetSphereQuery(mesh, vertex, iWalls.GetOracle()->Tolerance()), reach, std::min(thinnest[i], kAhead * reach));
       if (found.front().wall < 0 || iSupports.IsInCorner(found, mesh.GetSag())) continue;
       thinnest[i] = found.front().wall;
       QORWallThicknessMeasureList measures = attribute->GetMeasures();
@@ -93,7 +92,7 @@ void QORWallThicknessSphereMaximizer::FindWallsBeforeEdges(const std::vector<QOR
       attribute->SetMeasures(measures);
     }
   });
-  for (const double wall : thinnest) NoteWall(wall);
+  return std::ranges::min(thinnest);
 }
 
 /// Of the most curved line through the place, when the matter lies on its inner side: no larger sphere touches there.
